@@ -22,8 +22,8 @@ using namespace engine;
 
 namespace {
 
-/// The system's number for what keeps others from reading it; 0 for nothing.
-int Obstacle(const std::string& path, bool folder) {
+/// Returns the errno value that says why the file or folder can't be read, or 0 if it can.
+int CheckReadable(const std::string& path, bool folder) {
     if (access(path.c_str(), R_OK) != 0) return errno;
     if (std::filesystem::is_directory(path) == folder) return 0;
     return folder ? ENOTDIR : EISDIR;
@@ -41,13 +41,14 @@ void CheckSettings(const Settings& settings) {
         {"deployment", settings.deployment, false}, {"authority", settings.authority, false},
         {"microphone", settings.microphone, false}, {"robot", settings.robot, false}};
     for (const auto& [name, path, folder] : sources) {
-        if (!path.empty()) refuse(name, path, Obstacle(path, folder));
+        if (!path.empty()) refuse(name, path, CheckReadable(path, folder));
     }
     if (!settings.deployment.empty()) {
         try {
             JsonData::Parse(files::Read(settings.deployment));
         } catch (const JsonError&) {
-            throw InvalidArgumentError(Format("--deployment {0}: it is damaged", settings.deployment));
+            throw InvalidArgumentError(
+                Format("--deployment {0}: the file isn't valid JSON", settings.deployment));
         }
     }
     const std::pair<const char*, const std::string&> targets[] = {
@@ -60,11 +61,11 @@ void CheckSettings(const Settings& settings) {
     }
 }
 
-void ChooseUser(Settings& settings) {
+void ReserveUserFolders(Settings& settings) {
     const bool named = !settings.user.empty();
     bool beside = false;
     try {
-        for (int number = 2; !folders::Claim(); ++number) {
+        for (int number = 2; !folders::Lock(); ++number) {
             beside = true;
             if (named) break;
             settings.user = Format("guest{0}", number);
@@ -72,9 +73,9 @@ void ChooseUser(Settings& settings) {
         }
     } catch (const FileError& error) {
         throw InvalidArgumentError(
-            Format("Nothing can be kept in the data folder: {0}; --data names another one", error.what()));
+            Format("Can't write to the data folder: {0}. Choose another one with --data", error.what()));
     }
     if (beside)
-        std::fprintf(stderr, "Another client runs already; this one is %sthe user %s\n", named ? "also " : "",
-                     settings.user.c_str());
+        std::fprintf(stderr, "Another client is already running; this one %suses the data of the user %s\n",
+                     named ? "also " : "", settings.user.c_str());
 }

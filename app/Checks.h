@@ -4,12 +4,13 @@ namespace engine {
 struct Settings;
 }
 
-// What makes a start impossible is found here, before the client begins: it switches its log off, and then
-// nobody would hear the reason. Both throw an error that tells it in one line.
+// Call the next two functions before the client starts. Its start-up turns logging off, so problems couldn't
+// be reported later. Both throw an error with a one-line message if the client can't start with the settings.
 
-/// Every file that the settings name can be read or written, and the profile is one.
+/// Checks that the profile is valid, and that all files in the settings can be read or written.
 void CheckSettings(const engine::Settings& settings);
 
-/// Takes the folders of the user whom the settings name. Without a name, a client beside another one is a
-/// user of its own and says which.
-void ChooseUser(engine::Settings& settings);
+/// Reserves the data folders of `settings.user`. If another client is already using them, prints a message
+/// and continues. If the settings name a user, both clients then share the folders. Otherwise, sets
+/// `settings.user` to the first guest user whose folders are free, such as "guest2".
+void ReserveUserFolders(engine::Settings& settings);

@@ -6,9 +6,9 @@ namespace engine {
 class Application;
 }
 
-/// Writes a line for each post on the message bus, for tests and for whoever looks for a fault:
+/// Writes each message on the message bus to a file, a line each, for tests and for debugging:
 ///
 ///     {"t":1.25,"topic":"NewCoreEvent","event":"EnterSpace","payload":"CoreEvent"}
 ///
-/// Names only, never what a payload holds: that may be a secret.
+/// Only the payload's type is written, since its content may be secret.
 void TraceMessages(engine::Application& application, const std::string& file);

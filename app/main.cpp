@@ -17,7 +17,7 @@
 #include "engine/device/Platform.h"
 #include "engine/input/Input.h"
 #include "engine/input/Robot.h"
-#include "engine/input/ScriptedHeadset.h"
+#include "engine/input/SimulatedHeadset.h"
 #include "engine/media/VideoPlayer.h"
 #include "engine/media/web/WebPage.h"
 #include "engine/physics/Physics.h"
@@ -32,7 +32,8 @@ namespace {
 
 using namespace engine;
 
-/// The engine's parts in the order in which their work comes in a frame.
+/// Starts the engine's parts, and stops them in the destructor. Within a frame, the parts run in the order in
+/// which they were started.
 struct Engine {
     explicit Engine(Application& application) {
         assets::Start(application);
@@ -59,7 +60,8 @@ void QuitAfter(Application& application, double seconds) {
     });
 }
 
-/// Ctrl-C ends the client as its window's button does; a second one doesn't wait for the frame's end.
+/// Makes Ctrl-C quit the client at the end of the frame, as closing the window does. A second Ctrl-C kills
+/// the process at once.
 void QuitOnSignals(Application& application) {
     static std::atomic<bool> told{false};
     struct sigaction action {};
@@ -71,24 +73,26 @@ void QuitOnSignals(Application& application) {
     });
 }
 
-/// Ends the client with a step that fails; after the last one too, when nobody looks on and no time was set.
-void Follow(Application& application, ui::Robot& robot, bool quitAfter) {
+/// Runs the script of `robot`, which uses the client as a user would. Quits the client when a step fails and,
+/// if `quitAfter` is true, also after the last step.
+void RunRobot(Application& application, ui::Robot& robot, bool quitAfter) {
     application.AddStep(FrameMoment::Devices, [&application, &robot, quitAfter] {
-        robot.Step();
+        robot.Update();
         if (robot.Done() && (quitAfter || !robot.Failure().empty())) application.Quit();
     });
 }
 
-/// What a user without wishes does on the way to the square.
-std::string UsualSteps() {
+/// Returns the shipped script for the robot, which presses buttons in place of a user. The script agrees to
+/// the terms and enters the square as a visitor.
+std::string DefaultRobotScript() {
     const std::string file = folders::Content() + "/config/usual.robot";
     return files::Exists(file) ? files::Read(file) : "";
 }
 
-/// Ends the client when the scene can't be opened, and says why in `failure`.
+/// Opens a scene. If that fails, sets `failure` to the reason and quits the client.
 void OpenScene(Application& application, const std::string& name, std::string& failure) {
-    const auto load = Catalog::Internal().LoadScene(name, SceneMode::Single);
-    load->Then([&application, &failure, name](Loading& scene) {
+    const auto load = Catalog::OfClient().LoadScene(name, SceneMode::Single);
+    load->Then([&application, &failure, name](LoadRequest& scene) {
         if (scene.Status() != LoadStatus::Failed) return;
         failure = Format("The scene {0} can't be opened: {1}", name, scene.Error());
         application.Quit();
@@ -98,29 +102,29 @@ void OpenScene(Application& application, const std::string& name, std::string& f
 void Run(const Settings& settings) {
     std::optional<ui::Robot> robot;
     const bool hasScript = !settings.robot.empty();
-    // Nobody is there to agree and to sign in.
+    // In a headless or scripted client, a robot takes the user's place: it agrees to the terms and signs in.
     if (settings.headless || hasScript)
-        robot.emplace(hasScript ? files::Read(settings.robot) : "", UsualSteps());
+        robot.emplace(hasScript ? files::Read(settings.robot) : "", DefaultRobotScript());
     std::string failure;
 
     Application application;
     QuitOnSignals(application);
-    // The terminal hears of a start only what goes wrong.
+    // While the engine starts, log only warnings and errors.
     if (settings.log != "always") Logger::Shared().SetFilter(Severity::Warning);
     const Engine engine(application);
     Logger::Shared().SetFilter(Severity::Log);
     Telvo::Zuzi::QEL::RegisterClient();
     RegisterSamples();
-    if (GetBuildProfile() != BuildProfile::Desktop) ScriptedHeadset::Start(application);
+    if (GetBuildProfile() != BuildProfile::Desktop) SimulatedHeadset::Start(application);
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);
-    if (robot) Follow(application, *robot, hasScript && settings.headless && settings.seconds == 0);
+    if (robot) RunRobot(application, *robot, hasScript && settings.headless && settings.seconds == 0);
     OpenScene(application, settings.scene.empty() ? "Boot" : settings.scene, failure);
     application.Run();
 
     if (!failure.empty()) throw std::runtime_error(failure);
     if (robot) robot->End();
-    if (!settings.picture.empty()) render::SavePicture(settings.picture);
+    if (!settings.picture.empty()) render::SaveScreenshot(settings.picture);
     if (robot && !robot->Failure().empty()) throw std::runtime_error(robot->Failure());
 }
 
@@ -135,7 +139,7 @@ int main(int count, char** arguments) {
             return 0;
         }
         CheckSettings(settings);
-        ChooseUser(settings);
+        ReserveUserFolders(settings);
         Run(settings);
         return 0;
     } catch (const std::exception& error) {

@@ -18,16 +18,16 @@ using TelvoVR::HighlightRendering::Highlighter;
 
 namespace {
 
-/// The buttons of the five kinds of glow begin with this.
+/// Prefix in the names of the five buttons for kinds of glow.
 constexpr std::string_view GlowPrefix = "Glow";
 
 }  // namespace
 
 void EffectsPage::OnStarted() {
-    // This scene comes without the client's start, which ends the log too.
+    // Turn logging off. Usually the client's start-up does that, but this scene opens without the start-up.
     Logger::Shared().SetEnabled(false);
     PipelineSettings::SetCurrent(pipeline);
-    CameraPipelineData::Of(*Camera::Main()).postProcessing = true;
+    CameraPipelineData::GetOrAdd(*Camera::Main()).postProcessing = true;
     for (MeshRenderer* thing : stage->GetComponentsBelow<MeshRenderer>()) {
         if (!thing->Mesh()) thing->SetMesh(thing->Owner().Name() == "Ball" ? shapes::Ball() : shapes::Cube());
     }
@@ -51,7 +51,7 @@ void EffectsPage::OnDestroyed() {
 
 void EffectsPage::Press(const std::string& name) {
     const bool turnsOn = !m_on.contains(name);
-    // A thing glows in one way at a time.
+    // Only one kind of glow can be on at a time.
     if (name.starts_with(GlowPrefix))
         std::erase_if(m_on, [](const std::string& other) { return other.starts_with(GlowPrefix); });
     if (turnsOn)
@@ -65,7 +65,7 @@ void EffectsPage::Apply() {
     const auto isOn = [&](const char* name) { return m_on.contains(name); };
     for (const std::unique_ptr<RenderFeature>& feature : pipeline->features) {
         if (buttons->Find(feature->name)) feature->active = isOn(feature->name.c_str());
-        // The copy shows what the depth's own pass has published.
+        // "Copy" shows the texture that the depth effect makes, so it needs that effect too.
         if (auto* depth = dynamic_cast<DepthFeature*>(feature.get())) {
             depth->active = isOn("Depth") || isOn("Copy");
             depth->setting.CoverCamera = !isOn("Copy");
@@ -77,11 +77,11 @@ void EffectsPage::Apply() {
     const auto glow =
         std::ranges::find_if(m_on, [](const std::string& name) { return name.starts_with(GlowPrefix); });
     Glow(glow == m_on.end() ? "" : glow->substr(GlowPrefix.size()));
-    HideBoxes(isOn("Boxes"));
-    for (ui::Button* button : buttons->GetComponentsBelow<ui::Button>()) ShowOn(*button);
+    SetCulling(isOn("Boxes"));
+    for (ui::Button* button : buttons->GetComponentsBelow<ui::Button>()) ShowState(*button);
 }
 
-void EffectsPage::ShowOn(ui::Button& button) const {
+void EffectsPage::ShowState(ui::Button& button) const {
     const ui::Theme& theme = ui::Theme::Current();
     const bool isOn = m_on.contains(button.Owner().Name());
     button.GetComponent<ui::Image>()->SetColour(theme.FindColour(isOn ? "accent" : "sunken"));
@@ -101,12 +101,13 @@ void EffectsPage::Glow(const std::string& mode) const {
     glowing->On();
 }
 
-void EffectsPage::HideBoxes(bool hides) {
+void EffectsPage::SetCulling(bool hides) {
     HizHardwareOcclusionCulling& culling = HizHardwareOcclusionCulling::Instance();
     if (hides == culling.IsEnable()) return;
     map->SetActive(hides);
     mapCamera->SetEnabled(hides);
-    // What is in sight is known from the last picture.
+    // Occlusion culling uses the depth of the previous frame. So draw every frame, even if the application
+    // has no visible window.
     render::DrawEveryFrame(hides);
     if (!hides) {
         for (const auto& box : m_boxes) box->SetEnabled(true);

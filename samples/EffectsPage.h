@@ -8,21 +8,24 @@
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/Selectable.h"
 
-/// The scene "Effects": a switch for each effect that the drawing of venues knows.
+/// The page in the scene "Effects": a button for each rendering effect that venues can use.
 class EffectsPage : public engine::Component {
 public:
-    /// Holds the effects, each under its name.
+    /// Settings that contain all effects. Each effect has the name of the button that switches it.
     engine::Asset<engine::PipelineSettings> pipeline;
-    /// Their names are what they turn on and off.
+    /// Parent of the buttons. Each button is named after the effect that it switches.
     engine::Ref<engine::SceneObject> buttons;
     engine::Ref<TelvoVR::HighlightRendering::Highlighter> glowing;
     engine::Ref<engine::Volume<OutlineVolume>> outline;
-    /// Moves to the layer that gets a line.
+    /// The object with an outline. OnStarted() moves it to the layer that `outline` applies to.
     engine::Ref<engine::SceneObject> outlined;
     engine::Ref<BrightnessSaturationAndContrast> brightness;
-    /// Gets its shapes here: "Ball" is round, all else without a mesh a box.
+    /// Parent of the scenery. OnStarted() gives each renderer without a mesh a ball if its name is "Ball", or
+    /// else a cube.
     engine::Ref<engine::SceneObject> stage;
-    /// What may stand behind the wall; a view of it from above; and how many of it are in sight.
+    /// The next four fields demonstrate occlusion culling. `boxes`: parent of the objects that a wall may
+    /// hide. `map`: UI image with a view of the objects from above, which `mapCamera` renders. `count`: label
+    /// with the number of visible objects.
     engine::Ref<engine::SceneObject> boxes, map;
     engine::Ref<engine::Camera> mapCamera;
     engine::Ref<engine::ui::Label> count;
@@ -39,9 +42,9 @@ public:
 private:
     void Press(const std::string& name);
     void Apply();
-    void ShowOn(engine::ui::Button& button) const;
+    void ShowState(engine::ui::Button& button) const;
     void Glow(const std::string& mode) const;
-    void HideBoxes(bool hides);
+    void SetCulling(bool hides);
 
     std::set<std::string> m_on;
     std::vector<engine::Ref<engine::Renderer>> m_boxes;

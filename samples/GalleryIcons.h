@@ -2,8 +2,8 @@
 
 #include "engine/scene/SceneObject.h"
 
-/// Fills the pictures of the scene "Gallery" that aren't part of it: every image on a child shows the icon
-/// that the child is named after, and `download` a picture from the local server, where there is one.
+/// Loads the pictures that the scene "Gallery" doesn't contain. Each image below this object shows the icon
+/// that it's named after. If the settings name a local server, `download` shows a picture from there.
 class GalleryIcons : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> download;

@@ -8,19 +8,19 @@
 using Telvo::APPFramework::InputSDK::TouchPadEvent;
 
 void HeadsetPage::OnStarted() {
-    // Has the rig work with its hands.
+    // Create the PlayerSetting, which makes the player's rig use the hand controllers.
     Telvo::Zuzi::QEL::MetaCore::PlayerSetting::Instance();
     for (engine::Renderer* thing : things->GetComponentsBelow<engine::Renderer>()) {
         if (!thing->Mesh()) thing->SetMesh(engine::shapes::Cube());
     }
     Telvo::Zuzi::QEL::UI::UIManager::Instance()->Open(view.Get());
     touchpads->OnSkim += {this, [this](TouchPadEvent&, Teleport::GazeType hand,
-                                       TouchPadEvent::SkimDirection way) { Name(hand, way); }};
+                                       TouchPadEvent::SkimDirection way) { ShowStroke(hand, way); }};
 }
 
-void HeadsetPage::Name(Teleport::GazeType hand, TouchPadEvent::SkimDirection direction) {
+void HeadsetPage::ShowStroke(Teleport::GazeType hand, TouchPadEvent::SkimDirection direction) {
     using Skim = TouchPadEvent::SkimDirection;
-    // Pages go against the finger.
+    // `direction` is the direction in which pages turn. The finger has moved the opposite way.
     const char* way = direction == Skim::LEFT    ? "向右划"
                       : direction == Skim::RIGHT ? "向左划"
                       : direction == Skim::UP    ? "向下划"

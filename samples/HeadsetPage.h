@@ -3,15 +3,16 @@
 #include "client/player/gestures/TouchPadEvent.h"
 #include "engine/ui/widgets/Label.h"
 
-/// The scene "Gallery" as a headset shows it: puts the widgets before the user, and writes down each stroke
-/// over a touchpad.
+/// The page in the headset's version of the scene "Gallery". Opens a view with sample widgets in front of the
+/// user, and shows the direction of each stroke on a touchpad.
 class HeadsetPage : public engine::Component {
 public:
-    /// Opened with the page.
+    /// The view with the sample widgets.
     engine::Ref<engine::SceneObject> view;
     engine::Ref<Telvo::APPFramework::InputSDK::TouchPadEvent> touchpads;
     engine::Ref<engine::ui::Label> stroke;
-    /// Gets cubes for what has no shape.
+    /// Parent of a shelf and of the boxes on it, which the user can grab. OnStarted() gives each renderer
+    /// without a mesh a cube.
     engine::Ref<engine::SceneObject> things;
 
     void OnStarted() override;
@@ -19,5 +20,6 @@ public:
     BOOST_DESCRIBE_CLASS(HeadsetPage, (engine::Component), (view, touchpads, stroke, things), (), ())
 
 private:
-    void Name(Teleport::GazeType hand, Telvo::APPFramework::InputSDK::TouchPadEvent::SkimDirection direction);
+    void ShowStroke(Teleport::GazeType hand,
+                    Telvo::APPFramework::InputSDK::TouchPadEvent::SkimDirection direction);
 };

@@ -1,4 +1,4 @@
 #pragma once
 
-/// The pages that show what the house is made of: scenes "Gallery", "Windows", "Screens", "Effects" and "Tools".
+/// Registers the components of the sample scenes "Gallery", "Windows", "Screens", "Effects" and "Tools".
 void RegisterSamples();

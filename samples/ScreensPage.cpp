@@ -28,7 +28,7 @@ const char* NameOf(MediaState state) {
     return names.at(state);
 }
 
-std::string Minutes(int milliseconds) {
+std::string FormatTime(int milliseconds) {
     const int seconds = milliseconds / 1000;
     return Format("{0}:{1}{2}", seconds / 60, seconds % 60 < 10 ? "0" : "", seconds % 60);
 }
@@ -44,7 +44,7 @@ void PlayerPanel::OnStarted() {
     m_player->targets = targets;
     m_player->useOrbixAudio = true;
     Listen();
-    // Until there is a picture they let the dark behind them through.
+    // Make the UI images transparent until the first video frame, so that the dark background is visible.
     for (const auto& target : targets) {
         if (const auto image = target->GetComponent<ui::RawImage>())
             image->SetPicture(Asset<Texture>::Make(1, 1));
@@ -65,7 +65,7 @@ void PlayerPanel::OnStarted() {
 
 void PlayerPanel::Listen() {
     const auto writes = [this](const char* event) {
-        return Delegate<void()>(this, [this, event] { Write(event); });
+        return Delegate<void()>(this, [this, event] { ShowEvent(event); });
     };
     m_player->OnResize = writes("换了尺寸");
     m_player->OnReady = writes("就绪");
@@ -73,12 +73,12 @@ void PlayerPanel::Listen() {
     m_player->OnVideoFirstFrameReady = writes("第一帧");
     m_player->OnVideoBuffering = writes("缓冲");
     m_player->OnVideoBufferingEnd = writes("缓冲好了");
-    m_player->OnVideoError = {this, [this](int code) { Write(Format("错误 {0}", code)); }};
+    m_player->OnVideoError = {this, [this](int code) { ShowEvent(Format("错误 {0}", code)); }};
     m_player->OnVideoSeiData = {
-        this, [this](std::span<const uint8_t> data) { Write(Format("数据 {0}", data.size())); }};
+        this, [this](std::span<const uint8_t> data) { ShowEvent(Format("数据 {0}", data.size())); }};
 }
 
-void PlayerPanel::Write(const std::string& event) {
+void PlayerPanel::ShowEvent(const std::string& event) {
     m_events.push_back(event);
     if (m_events.size() > 4) m_events.erase(m_events.begin());
     events->SetText(Join(m_events, " · "));
@@ -132,16 +132,16 @@ void PlayerPanel::OnFrame() {
     const int width = m_player->GetVideoWidth();
     std::string facts;
     if (now != MediaState::NOT_READY && now != MediaState::ERROR)
-        facts = Format("{0} / {1}", Minutes(at), duration > 0 ? Minutes(duration) : "直播");
+        facts = Format("{0} / {1}", FormatTime(at), duration > 0 ? FormatTime(duration) : "直播");
     if (width > 0) facts += Format("   {0} × {1}", width, m_player->GetVideoHeight());
     time->SetText(facts);
     position->SetValueWithoutNotify(duration > 0 ? static_cast<float>(at) / static_cast<float>(duration) : 0);
 }
 
-// --- All of them
+// --- All players
 
 void ScreensPage::OnCreated() {
-    // This scene comes without the client's start, which ends the log too.
+    // Turn logging off. Usually the client's start-up does that, but this scene opens without the start-up.
     Logger::Shared().SetEnabled(false);
     std::shared_ptr<Media::Protocol::IMediaPlayerManager> manager;
     if (!ServiceManager::TryGet(manager)) ServiceManager::RegisterServiceByAssembly(Media::MediaServices());

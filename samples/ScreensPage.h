@@ -6,20 +6,21 @@
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/Slider.h"
 
-/// One player of the scene "Screens": makes it on a thing, does with it what its buttons are named, and
-/// writes down what it tells.
+/// The controls of one media player in the scene "Screens". Creates the player, reacts to the buttons, and
+/// shows the player's state and events.
 class PlayerPanel : public engine::Component {
 public:
-    /// See IMediaPlayerManager.
+    /// Name of the player's provider, see IMediaPlayerManager.
     std::string provider;
-    /// Where the player stands, and so where its sound comes from.
+    /// The object that gets the media player. The film's sound comes from there.
     engine::Ref<engine::SceneObject> thing;
-    /// Things and UI pictures that show the film.
+    /// Objects and UI images that show the film.
     std::vector<engine::Ref<engine::SceneObject>> targets;
     engine::Ref<engine::SceneObject> buttons;
     engine::Ref<engine::ui::Label> state, time, events;
     engine::Ref<engine::ui::Slider> position;
-    /// The names of the switches that are on at first, and of what this player can't do.
+    /// `on`: names of the switches that are on at first. `lacks`: names of the buttons to disable, since this
+    /// player doesn't support them.
     std::vector<std::string> on, lacks;
 
     void Show(const std::string& address);
@@ -37,21 +38,23 @@ private:
     void Listen();
     void Press(const std::string& name);
     void Switch(const std::string& name, bool isOn);
-    void Write(const std::string& event);
+    void ShowEvent(const std::string& event);
 
     engine::Ref<MediaPlayer> m_player;
     std::set<std::string> m_on;
     std::vector<std::string> m_events;
 };
 
-/// Gives all panels the same film.
+/// The page in the scene "Screens": plays the same film in all panels.
 class ScreensPage : public engine::Component {
 public:
     std::vector<engine::Ref<PlayerPanel>> panels;
-    /// Gets its shapes here: "Picture" is flat, and dark at first, "Cone" round, all else a box.
+    /// Parent of the scenery. OnCreated() gives each renderer a mesh by its name: a square without a texture
+    /// for "Picture", a ball for "Cone", which is part of a loudspeaker, and a cube for all others.
     engine::Ref<engine::SceneObject> stage;
 
-    /// A path below the shipped data; one that begins with "/" is the local server's.
+    /// Loads a film in all panels. `film` is a path below the shipped content or, if it begins with "/", on
+    /// the local server.
     void Show(const std::string& film);
 
     void OnCreated() override;

@@ -7,7 +7,7 @@
 
 using namespace engine;
 
-// This scene comes without the client's start, which ends the log too.
+// Turns logging off. Usually the client's start-up does that, but this scene opens without the start-up.
 void ToolsPage::OnCreated() { Logger::Shared().SetEnabled(false); }
 
 void ToolsPage::OnStarted() {

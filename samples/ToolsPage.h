@@ -6,18 +6,20 @@
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/Selectable.h"
 
-/// The scene "Tools": shows what the developers' tools have written, and the environment that is chosen.
+/// The page in the scene "Tools": shows the pictures that the developer tools have written, and the
+/// environment that the user has chosen, such as night or day.
 class ToolsPage : public engine::Component {
 public:
     engine::Ref<ChooseEnvironment> chooser;
-    /// Entry number 1 switches the first of the environments on, and so forth; one is on at a time.
+    /// `entries`: the list from which the user chooses an environment. Each entry activates the environment
+    /// with the same index in `environments`, and deactivates the others.
     std::vector<engine::Ref<engine::SceneObject>> entries, environments;
-    /// Show the tools' pictures, in the order in which they are made.
+    /// UI images for the pictures that the developer tools have written, in the order of their creation.
     std::vector<engine::Ref<engine::ui::RawImage>> pictures;
     engine::Ref<ProcessVideo> film;
     engine::Ref<engine::ui::RawImage> frame;
     engine::Ref<engine::ui::Label> written;
-    /// Shows all files that the tools have written.
+    /// Opens the folder with all files that the developer tools have written.
     engine::Ref<engine::ui::Button> folder;
 
     void OnCreated() override;

@@ -11,7 +11,7 @@ namespace UI = Telvo::Zuzi::QEL::UI;
 
 namespace {
 
-/// How many messages nobody has read, by topic.
+/// Returns the number of unread messages in a topic. Callers may change it.
 int& Unread(const std::string& topic) {
     static std::map<std::string, int> counts;
     return counts[topic];
@@ -37,18 +37,19 @@ void WidgetPage::OnCreated() {
                           MessageBus::Get().Post(topic);
                       }};
     const auto writes = [this](const char* format) {
-        return Delegate<void(float)>(
-            this, [=, this](float value) { Write(Format(format, static_cast<int>(value * 100 + 0.5f))); });
+        return Delegate<void(float)>(this, [=, this](float value) {
+            ShowEvent(Format(format, static_cast<int>(value * 100 + 0.5f)));
+        });
     };
-    slider->sliderPointerEnterEvent += {this, [this] { Write("进入"); }};
-    slider->sliderPointerExitEvent += {this, [this] { Write("离开"); }};
+    slider->sliderPointerEnterEvent += {this, [this] { ShowEvent("进入"); }};
+    slider->sliderPointerExitEvent += {this, [this] { ShowEvent("离开"); }};
     slider->sliderPointerDownEvent += writes("按下 {0}");
     slider->sliderStartDragEvent += writes("开始 {0}");
     slider->sliderPointerUpEvent += writes("松开 {0}");
     slider->sliderEndDragEvent += writes("结束 {0}");
 }
 
-void WidgetPage::Write(const std::string& event) {
+void WidgetPage::ShowEvent(const std::string& event) {
     m_events.push_back(event);
     if (m_events.size() > 6) m_events.erase(m_events.begin());
     sliderEvents->SetText(Join(m_events, " · "));

@@ -6,9 +6,9 @@
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/Toggle.h"
 
-// The pages "Widgets" and "Notch" of the scene "Windows".
+// Components of the windows that the menu in the scene "Windows" opens.
 
-/// Closes the view that it belongs to.
+/// A button that closes the view it's on.
 class CloseView : public engine::Component, public engine::ui::ClickHandler {
 public:
     void OnPointerClick(engine::ui::PointerData& data) override;
@@ -16,7 +16,7 @@ public:
     BOOST_DESCRIBE_CLASS(CloseView, (engine::Component), (), (), ())
 };
 
-/// Has a red dot as long as messages of its topic are unread. A press reads them.
+/// A button with a red dot while its topic has unread messages. A click marks them as read.
 class NewsButton : public Telvo::Zuzi::QEL::UI::RedBtnBase, public engine::ui::ClickHandler {
 public:
     std::string topic;
@@ -30,7 +30,8 @@ protected:
     void SetNew() override;
 };
 
-/// Sends a message of one topic after the other, and writes down what the widgets tell.
+/// The page with sample widgets. Each press of `send` posts a message to the next one of `topics`. Also shows
+/// the events of the widgets.
 class WidgetPage : public engine::Component, public Telvo::APPFramework::Utility::IUIEventListener {
 public:
     std::vector<std::string> topics;
@@ -45,20 +46,20 @@ public:
                          ())
 
 private:
-    void Write(const std::string& event);
+    void ShowEvent(const std::string& event);
 
     size_t m_sent = 0;
     std::vector<std::string> m_events;
 };
 
-/// Gives the screen a notch while its toggle is on. Fills the screen itself.
+/// Simulates a notch in the screen while its toggle is on. This component's object must fill the screen.
 class NotchSwitch : public engine::Component {
 public:
     engine::Ref<engine::ui::Toggle> toggle;
-    /// Stands at the left edge.
+    /// The picture of the notch, at the left edge of the screen.
     engine::Ref<engine::RectangleTransform> notch;
 
-    /// In each frame, since the screen may get another size.
+    /// Sets the screen's safe area. Does so in each frame, since the screen's size may change.
     void OnFrame() override;
     void OnDisabled() override;
 

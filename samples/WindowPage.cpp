@@ -22,7 +22,7 @@ std::string Repeat(const std::string& text, int times) {
 }  // namespace
 
 void WindowPage::OnStarted() {
-    // It was made for a screen.
+    // The page is laid out for a screen, and would be too large in a headset.
     if (App::IsVR()) Owner().Find("Page")->Transform().SetLocalScale(engine::Vector3::One() * 0.67f);
     UIManager::Instance()->Open(&Owner());
 }
@@ -111,11 +111,11 @@ void WindowPage::OpenSample(const std::string& kind) {
     object->GetComponentBelow<engine::ui::Label>(true)->SetText(
         engine::Format("{0} {1}", source->Name(), m_samples));
     engine::RectangleTransform& place = *engine::RectangleTransform::Of(*object);
-    // Two panels fit beside each other; a window stands a little off the one that it covers.
+    // Show two panels side by side. Offset each second window a little from the one that it covers.
     const engine::Vector2 step = kind == "panel" ? engine::Vector2{724, 0} : engine::Vector2{48, -48};
     if (kind != "floating")
         place.SetAnchoredPosition(place.AnchoredPosition() + step * static_cast<float>((m_samples - 1) % 2));
-    // There is less room beside the middle.
+    // A headset's view is narrower, so move panels and floating views to the left.
     if (App::IsVR() && kind != "window")
         place.SetAnchoredPosition(place.AnchoredPosition() - engine::Vector2{338, 0});
     UIManager::Instance()->Open(object);

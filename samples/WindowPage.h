@@ -6,20 +6,20 @@ namespace Telvo::Zuzi::QEL::UI {
 class CommonRemindWindow;
 }
 
-/// The menu of the scene "Windows": lies on the UI root's back, and opens each kind of window there is. Its
-/// buttons say what. In a headset it makes room for windows, since no veil lies between.
+/// The menu in the scene "Windows", with a button for each kind of window. Windows open in front of it. In a
+/// headset, no dimmed layer separates them from the menu, so the menu hides while a window is open.
 class WindowPage : public engine::Component {
 public:
-    // A copy of each is opened.
+    // Inactive templates. OpenSample() opens a copy of one of them.
     engine::Ref<engine::SceneObject> window, panel, floating;
 
-    /// "wait", "tell", "ask", "choose", "time" or "long".
+    /// Opens a dialog: "wait", "tell", "ask", "choose", "time" or "long".
     void OpenDialog(const std::string& kind);
-    /// "one", "three", "long" or "headset".
+    /// Shows tips: "one", "three", "long" or "headset".
     void ShowTips(const std::string& kind);
-    /// "window", "panel" or "floating".
+    /// Opens a view: "window", "panel" or "floating".
     void OpenSample(const std::string& kind);
-    /// A window by its catalog key.
+    /// Opens a window by its catalog key.
     void OpenPath(const std::string& key);
 
     void OnStarted() override;

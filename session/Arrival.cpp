@@ -3,7 +3,7 @@
 #include "client/core/Localization.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
-#include "client/entrance/WayBack.h"
+#include "client/entrance/ScenePreload.h"
 #include "client/entrance/windows/FullDisk.h"
 #include "client/framework/App.h"
 #include "client/framework/device/DeviceInterface.h"
@@ -22,7 +22,7 @@
 #include "session/talk/VoiceBar.h"
 #include "session/talk/Volumes.h"
 
-// From the server's word that the own player is in a space until the user stands there.
+// The part of Session that brings the local player into a space, after the server has let them in.
 
 namespace Hotfix {
 
@@ -41,46 +41,48 @@ using Status = Message::SceneLoadingStatus;
 
 namespace {
 
-/// Title and text of a question.
+/// Title and text of a dialog.
 using Words = std::pair<std::string, std::string>;
 
-/// By their name in the language table.
-Words WordsOf(const std::string& name) {
+/// Returns the title and text of the dialog with this name, from the language table.
+Words TextsForKey(const std::string& name) {
     return {Localization::Get(name), Localization::Get(name + "_text")};
 }
 
-/// Why a space can't be shown. The message is for the log.
-struct Blocked : std::runtime_error {
-    Blocked(const std::string& error, Words words) : std::runtime_error(error), words(std::move(words)) {}
+/// Thrown when a space can't be opened. what() is for the log, `words` for the user.
+struct EntryError : std::runtime_error {
+    EntryError(const std::string& error, Words words) : std::runtime_error(error), words(std::move(words)) {}
     Words words;
 };
 
-/// What the user hears of an error that a scene switch has told. `complete`: all that there is to download is
-/// there.
-Words WordsFor(const std::string& error, bool complete, bool isOwn) {
+/// Returns the dialog that tells the user why a scene switch has failed. `complete`: whether the space was
+/// downloaded completely. `isOwn`: whether the scene is part of the client's own content.
+Words TextsForError(const std::string& error, bool complete, bool isOwn) {
     const auto has = [&](const char* sign) { return error.find(sign) != error.npos; };
     if (has("Disk full") || has("Sharing violation")) return {FullDisk::Title, FullDisk::NoDownload};
-    if (error == CheckTimeout::Message) return WordsOf("space_is_slow");
-    if (!complete) return WordsOf(has("status 404") ? "space_is_missing" : "space_is_far");
-    if (has("made for")) return WordsOf("space_needs_update");
-    if (!isOwn) return WordsOf("space_is_damaged");
-    // Only the next start loads the client's own content anew.
+    if (error == CheckTimeout::Message) return TextsForKey("space_is_slow");
+    if (!complete) return TextsForKey(has("status 404") ? "space_is_missing" : "space_is_far");
+    if (has("made for")) return TextsForKey("space_needs_update");
+    if (!isOwn) return TextsForKey("space_is_damaged");
+    // If the client's own content is damaged, ask the user to restart the client: the content is only
+    // repaired at the start.
     const std::string own = ServiceManager::Get<IInternalAssetsManager>()->ResourceDir();
     const bool isWhole = !HotfixUpdate::IsUnfinished(*AssetsFactory::CreateAssets(own, true));
-    return WordsOf(isWhole && has("No catalog has") ? "space_is_missing" : "client_is_damaged");
+    return TextsForKey(isWhole && has("No catalog has") ? "space_is_missing" : "client_is_damaged");
 }
 
 }  // namespace
 
-/// Users see themselves from the first moment on.
-static bool OwnFigureIsDressed() {
+/// Returns whether the local player is dressed. The loading screen waits for this, so that users see
+/// themselves from the first moment on.
+static bool IsOwnFigureDressed() {
     const auto& rig = Telvo::APPFramework::InputSDK::Player::Instance()->Owner();
     const auto figure = rig.GetComponentBelow<Figure>(true);
     return !figure || figure->IsDressed();
 }
 
 void Session::StopLoading() {
-    // Its updater would go on by itself.
+    // Cancel the scene switch, too: stopping the task alone wouldn't stop the download.
     SceneManager::Cancel();
     m_loading.Stop();
 }
@@ -88,23 +90,23 @@ void Session::StopLoading() {
 engine::Task<> Session::EnterSpace() {
     NetworkManager& manager = Manager();
     manager.SetCurrentState(NetworkManager::State::LeaveSpace);
-    Model<VoiceBar>().Leave();
+    UserPart<VoiceBar>().LeaveVoiceRoom();
     GlobalData& data = GlobalData::Instance();
     data.curWorldId = manager.CurrentWorld ? manager.CurrentWorld->Id : 0;
     data.curSpaceId = manager.CurrentSpace ? manager.CurrentSpace->Id : 0;
 
     bool goesBack = false;
     while (true) {
-        Words words = WordsOf(goesBack ? "world_is_far" : "space_is_closed");
+        Words words = TextsForKey(goesBack ? "world_is_far" : "space_is_closed");
         try {
-            engine::Task<> way = goesBack ? GoBack() : Arrive();
+            engine::Task<> way = goesBack ? EnterPreviousSpace() : LoadSpace();
             co_await std::move(way);
             co_return;
         } catch (const std::exception& error) {
-            engine::LogException("The way into a space", error);
-            if (const auto* blocked = dynamic_cast<const Blocked*>(&error)) words = blocked->words;
+            engine::LogException("Can't enter the space", error);
+            if (const auto* entryError = dynamic_cast<const EntryError*>(&error)) words = entryError->words;
         }
-        const bool canGoBack = !goesBack && WayBack() != 0;
+        const bool canGoBack = !goesBack && PreviousSpace() != 0;
         const std::string leave = canGoBack ? Localization::Get("back_to_square")
                                             : Lang::Instance().FormatString("settings_exitApplication");
         engine::Task<bool> question = m_screen->AskToTryAgain(words.first, words.second, leave);
@@ -115,41 +117,45 @@ engine::Task<> Session::EnterSpace() {
     }
 }
 
-uint64_t Session::WayBack() const {
+uint64_t Session::PreviousSpace() const {
     const uint64_t here = GlobalData::Instance().curSpaceId;
-    // A lost line may have led straight back here.
-    for (const uint64_t space : {m_stands, m_first}) {
+    // Skip the space that is being entered. After a lost connection, `m_standsIn` is that same space.
+    for (const uint64_t space : {m_standsIn, m_first}) {
         if (space != 0 && space != here) return space;
     }
     return 0;
 }
 
-engine::Task<> Session::GoBack() {
-    // The next EnterSpace() takes this one's place.
-    co_await Ask("EnterScene", [this](auto answer) { Manager().EnterScene(m_world, WayBack(), 0, answer); });
+engine::Task<> Session::EnterPreviousSpace() {
+    // If the server lets the player in, it sends an event. Its handler stops the task that is waiting here,
+    // and starts a new EnterSpace().
+    co_await SendRequest("EnterScene",
+                         [this](auto answer) { Manager().EnterScene(m_world, PreviousSpace(), 0, answer); });
 }
 
-engine::Task<> Session::Arrive() {
-    m_screen->BeginLoad();
-    m_built = {};
+engine::Task<> Session::LoadSpace() {
+    m_screen->ShowLoading();
+    m_objectsLoaded = {};
     co_await OpenScene();
 
-    co_await ShowTemplates();
-    // A scene that comes in a package brings its own.
-    if (App::IsVR() && GlobalData::Instance().worldSpaceInfo->resourceDir.empty()) co_await ShowTargets();
-    Lamp::WireUp();
+    co_await LoadNpcTemplates();
+    // Load teleport targets only for the client's own scenes: scenes from packages contain their own.
+    if (App::IsVR() && GlobalData::Instance().worldSpaceInfo->resourceDir.empty())
+        co_await LoadTeleportTargets();
+    Lamp::AddToStreetLamps();
     co_await MakeOwnPlayer(Telvo::APPFramework::InputSDK::Player::Instance()->Owner());
     Manager().SetCurrentState(NetworkManager::State::EnterSpace);
     GlobalData::SendCoreEvent(Event::EnterSpace, {}, true);
-    Model<VoiceBar>().Join();
+    UserPart<VoiceBar>().JoinVoiceRoom();
     Manager().SendUserActiveReq(nullptr);
-    /// Seconds: longer than this nobody waits for what is only furniture.
+    // Maximum time for each of the next two waits, in seconds: for the objects that the server describes for
+    // this space, and for the local player's clothes.
     constexpr double Patience = 4;
-    if (engine::Scenes::Get().FindFirst<SCLauncher>()) co_await m_built.Within(Patience);
-    co_await engine::Within(Patience, &OwnFigureIsDressed);
-    // An audience comes in over many frames, which are long ones without a graphics card.
+    if (engine::Scenes::Get().FindFirst<SCLauncher>()) co_await m_objectsLoaded.WithTimeout(Patience);
+    co_await engine::UntilOrTimeout(Patience, &IsOwnFigureDressed);
+    // Wait longer for the audience. It appears over many frames, which are slow without a graphics card.
     constexpr double MostPatience = 10;
-    co_await engine::Within(MostPatience, &AudienceIsComplete);
+    co_await engine::UntilOrTimeout(MostPatience, &IsAudienceComplete);
     m_screen->Close();
 }
 
@@ -161,12 +167,13 @@ engine::Task<> Session::OpenScene() {
 
     struct Way {
         bool complete = true;
-        /// None when somebody has cancelled it.
+        /// Error message of the scene switch; empty after a success, and std::nullopt if the switch has been
+        /// cancelled.
         std::optional<std::string> error;
     };
     const auto way = std::make_shared<Way>();
     const auto tell = [screen = m_screen](Status status) {
-        return [=](float progress) { screen->Tell(status, progress); };
+        return [=](float progress) { screen->PostProgress(status, progress); };
     };
     const auto begin = [tell](Status status) { return [=] { tell(status)(0); }; };
     const auto onDownloaded = [way, tell](const std::string& error) {
@@ -180,20 +187,20 @@ engine::Task<> Session::OpenScene() {
         way->error = error;
         if (error.empty()) tell(Status::EndLoad)(1);
     };
-    // Without a package of its own the space is the client's, and the next visit to any package looks for a
-    // new version.
+    // For scenes of the client's own content, `package` is empty. No package is the current one then, so the
+    // next space's package is checked for updates even if the client has already used it.
     engine::Task<> change = SceneManager::SwitchSceneByName(
         manager, AssetsFactory::CreateAssets(package, false), scene, "", begin(Status::BeginDownload),
         tell(Status::DownloadProgressing), onDownloaded, begin(Status::BeginLoad), onLoading, onLoaded);
     co_await std::move(change);
-    if (!way->error) throw std::runtime_error("Somebody has cancelled it");
+    if (!way->error) throw std::runtime_error("The scene switch was cancelled");
     if (!way->error->empty())
-        throw Blocked((package.empty() ? scene : package) + ": " + *way->error,
-                      WordsFor(*way->error, way->complete, package.empty()));
-    Telvo::Zuzi::QEL::MetaEntrance::WayBack::End(package.empty() ? scene : "");
+        throw EntryError((package.empty() ? scene : package) + ": " + *way->error,
+                         TextsForError(*way->error, way->complete, package.empty()));
+    Telvo::Zuzi::QEL::MetaEntrance::ScenePreload::End(package.empty() ? scene : "");
 }
 
-engine::Task<> Session::ShowTemplates() {
+engine::Task<> Session::LoadNpcTemplates() {
     static constexpr struct {
         PoolKey key;
         const char* prefab;
@@ -206,8 +213,9 @@ engine::Task<> Session::ShowTemplates() {
     }
 }
 
-/// Where somebody with a headset can land. They come after the space, and leave with it.
-engine::Task<> Session::ShowTargets() {
+/// Creates the targets to which users with a headset can teleport. They are loaded after the scene, and
+/// destroyed with it.
+engine::Task<> Session::LoadTeleportTargets() {
     const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(
         "Assets/Arts/Prefabs/Teleport/" + GlobalData::Instance().worldSpaceInfo->resourceName +
         "Targets.prefab");
@@ -216,38 +224,42 @@ engine::Task<> Session::ShowTargets() {
 }
 
 engine::Task<> Session::MakeOwnPlayer(engine::SceneObject& rig) {
-    // Whoever comes back stands where they stood; the world hears of it from the player's binder.
+    // If the player comes back to the same space after a lost connection, leave them where they are. The
+    // client sends their position to the server.
     const uint64_t space = GlobalData::Instance().curSpaceId;
-    const bool returns = std::exchange(m_stands, space) == space && m_lost;
+    const bool returns = std::exchange(m_standsIn, space) == space && m_lost;
     m_lost = false;
     if (!returns) {
         rig.Transform().SetPosition(Manager().InitPosition);
         rig.Transform().SetRotation(Manager().InitRotation.value_or(engine::Quaternion()));
     }
-    // The rig looks; the scene's own view is for those who only look at the scene.
+    // Disable the scene's own cameras. They are only for viewing the scene without a player. The user looks
+    // through the local player's camera, which belongs to `rig`.
     for (engine::Camera* camera : engine::Scenes::Get().FindAll<engine::Camera>()) {
         if (!camera->target && !camera->Owner().IsWithin(rig)) camera->SetEnabled(false);
     }
     GetComponent<Controls>()->Show();
     const auto& me = GlobalData::Instance().Me;
-    // The world has a new record of the player after each login, and only that one is kept up to date.
+    // Keep the existing player if the server still updates its `playerInfo`. After a new login, the server
+    // updates a new PlayerInfo instead.
     if (me && me->playerInfo == NetworkManager::InitRole()) co_return;
 
-    const engine::Answer<> there;
+    const engine::AwaitableCallback<> there;
     Manager().CreatePlayer(&rig, there);
-    // Better without a body than nowhere.
+    // Maximum time to wait for the avatar, in seconds. After that, the player enters the space without it.
     constexpr double Limit = 15;
-    co_await there.Within(Limit);
+    co_await there.WithTimeout(Limit);
 }
 
-engine::Task<> Session::CatchUp() {
-    // Whoever was on the way to a space hears first that it begins anew.
+engine::Task<> Session::SyncMoves() {
+    // Wait a moment after the reconnect. If the connection was lost while the player was entering a space,
+    // the server lets them in again. EnterSpace() then updates everything, and this task has nothing to do.
     constexpr double Moment = 0.5;
     co_await engine::Seconds(Moment);
     const auto& me = GlobalData::Instance().Me;
     if (!me || m_loading.Running()) co_return;
     me->SendStartMove(me->CurrentPosition, EWalkAction::None);
-    // The world tells again where others are, but not that they have landed.
+    // End the other players' jumps: the server sends their positions again, but not that they have landed.
     for (const auto& player : NetworkSetting::Instance()->GetAllPlayer()) {
         if (player->Avatar && player->Avatar->IsJumping()) player->Avatar->StopJump();
     }

@@ -23,9 +23,10 @@ using Topics = PlayerControlMessages;
 
 namespace {
 
-/// From the head, as the camera sees it: far enough to have the feet in the picture.
+/// Offset of the camera from the head, in metres along the camera's own axes. Far enough to show the feet.
 constexpr engine::Vector3 Behind{0, 0.35f, -3.6f};
-/// Degrees: the usual look down, and the steepest look up, with which the camera is still above the floor.
+/// Pitch of the camera, in degrees; positive is down. `Down`: when the player arrives. `Up`: the limit for
+/// looking upwards; beyond it, the camera would be below the floor.
 constexpr float Down = 12, Up = -25;
 engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
 
@@ -38,18 +39,18 @@ void Controls::OnCreated() {
                     {this,
                      [this](bool shown) {
                          m_wanted = shown;
-                         PlaceButtons();
+                         UpdateButtons();
                      }},
                     true);
 }
 
-void Controls::TakeAway() { Enable(false); }
+void Controls::Disable() { Enable(false); }
 
 void Controls::Enable(bool enabled) {
     m_enabled = enabled;
     if (const auto walk = Player::Instance()->GetComponent<PlayerJoystickController>())
         walk->SetEnabled(enabled);
-    PlaceButtons();
+    UpdateButtons();
 }
 
 void Controls::Show() {
@@ -60,10 +61,10 @@ void Controls::Show() {
     view->rotationX = Down;
     view->SetRotationXMinLimit(Up);
     Bus().Post(Topics::SetPlayerCameraOffset, Behind);
-    if (!m_buttons) StartTask(ShowButtons());
+    if (!m_buttons) StartTask(CreateButtons());
 }
 
-engine::Task<> Controls::ShowButtons() {
+engine::Task<> Controls::CreateButtons() {
     const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(
         "mobile/UI/Controls.prefab");
     co_await load;
@@ -72,15 +73,15 @@ engine::Task<> Controls::ShowButtons() {
     buttons->SurviveSceneLoads();
     m_buttons = buttons;
     SceneObject &joystick = *buttons->Find("Joystick"), &jump = *buttons->Find("Jump");
-    PlaceButtons();
+    UpdateButtons();
     if (const auto walk = Player::Instance()->GetComponent<PlayerJoystickController>(); walk && !App::IsPC())
         walk->moveJoystick = joystick.GetComponent<AbstractJoystick>();
-    // At the press: a jump can't wait for the finger to leave.
+    // Jump when the button is pressed, not when it's released, so that the player reacts at once.
     jump.GetComponent<engine::ui::PressTrigger>()->onDown +=
         {&jump, [](engine::ui::PointerData&) { Bus().Post(Topics::PlayerJump); }};
 }
 
-void Controls::PlaceButtons() {
+void Controls::UpdateButtons() {
     if (!m_buttons) return;
     const bool shown = m_wanted && m_enabled && !App::IsPC();
     for (const char* button : {"Joystick", "Jump"}) m_buttons->Find(button)->SetActive(shown);

@@ -4,29 +4,35 @@
 
 namespace Hotfix {
 
-/// What the user has in a space: joystick and jump button on the screen, and the view from behind.
+/// Lets the user walk and look around in a space: shows a joystick and a jump button on the screen, and sets
+/// up the third-person camera.
 ///
-/// A desktop has keys instead, and a headset its controllers.
+/// Only phones show the joystick and the button. On desktops, the user walks with the keys, and in a headset
+/// with the controllers.
 class Controls : public engine::Component {
 public:
-    /// Looks at the own player, who has just arrived. The buttons come with the first time.
+    /// Lets the user walk, and places the camera behind the local player. Call this when the player has
+    /// arrived in a space. The first call also creates the buttons.
     void Show();
-    /// Whoever has signed out walks no more, until they are shown again.
-    void TakeAway();
+    /// Hides the buttons and stops the user from walking, until the next Show(). Used after the sign-out, and
+    /// while the player sits in a theatre.
+    void Disable();
 
     void OnCreated() override;
 
     BOOST_DESCRIBE_CLASS(Controls, (engine::Component), (), (), ())
 
 private:
-    engine::Task<> ShowButtons();
-    void PlaceButtons();
+    engine::Task<> CreateButtons();
+    void UpdateButtons();
     void Enable(bool enabled);
-    /// While the camera is too close, it leaves out the own figure.
+    /// Shows or hides the local player's figure in the third-person camera. The figure is hidden while the
+    /// camera is too close to it.
     void ShowOwnFigure(bool shown);
 
     engine::Ref<engine::SceneObject> m_buttons;
-    /// Not while the guide has a joystick of its own.
+    /// The buttons are visible only if both are true. `m_wanted` is false while the guide for new users shows
+    /// a joystick of its own, `m_enabled` while the user isn't allowed to walk.
     bool m_wanted = true, m_enabled = true;
 };
 

@@ -1,14 +1,14 @@
 #include "client/config/TableText.h"
 #include "client/core/Localization.h"
 #include "engine/script/ModuleTable.h"
+#include "session/ConnectionNotices.h"
 #include "session/Controls.h"
 #include "session/Menu.h"
-#include "session/Notices.h"
-#include "session/Pages.h"
 #include "session/Scenery.h"
 #include "session/Session.h"
 #include "session/SidePanel.h"
 #include "session/User.h"
+#include "session/WebPages.h"
 #include "session/boards/Boards.h"
 #include "session/boards/SpaceSign.h"
 #include "session/figure/Townsman.h"
@@ -22,8 +22,8 @@
 #include "session/talk/VoiceSettings.h"
 #include "session/talk/Volumes.h"
 
-// The session module: what the client downloads in production and lets drive it once the account is signed
-// in.
+// The session module. In production, clients download it, and it takes control of the client once the user
+// has signed in.
 
 namespace Hotfix {
 
@@ -31,20 +31,21 @@ using Telvo::Zuzi::QEL::MetaCore::Localization;
 
 class DllMain {
 public:
-    /// Until here only the shipped texts were there, and the first page already shows some.
+    /// Loads the current texts of the UI, because the first page already needs them. Until now, the client
+    /// has used the texts that it was shipped with.
     static void DllLoaded() {
-        engine::Guarded("Texts", [] {
+        engine::CatchAndLog("Texts", [] {
             Localization::LoadCSV(Telvo::Zuzi::QEL::Config::LoadTextNow(Localization::OwnTable));
         });
     }
-    /// Takes over the client.
+    /// Creates the components that control the client from now on.
     static void Main(int /*platform*/) {
         engine::SceneObject* module = engine::SceneObject::Create("Session module");
         module->SurviveSceneLoads();
         module->AddComponent<Avatars>();
         module->AddComponent<Controls>();
-        module->AddComponent<Notices>();
-        module->AddComponent<Pages>();
+        module->AddComponent<ConnectionNotices>();
+        module->AddComponent<WebPages>();
         module->AddComponent<Scenery>();
         module->AddComponent<Volumes>();
         module->AddComponent<User>();

@@ -15,8 +15,8 @@
 #include "client/venue/pool/SeatsPool.h"
 #include "engine/device/Preferences.h"
 #include "engine/ui/widgets/Selectable.h"
-#include "session/OwnKey.h"
 #include "session/SidePanel.h"
+#include "session/UserPreferenceKey.h"
 #include "session/assistant/Assistant.h"
 
 namespace Hotfix {
@@ -33,16 +33,16 @@ using Telvo::Zuzi::QEL::Loading::LoadingMessages;
 
 namespace {
 
-/// Set once the present user has closed a guide.
-std::string SeenKey() { return OwnKey("guide_seen"); }
+/// Returns the key of the preference that is 1 once the current user has closed a guide.
+std::string SeenKey() { return UserPreferenceKey("guide_seen"); }
 
-const char* Template() {
+const char* TemplatePath() {
     if (App::IsVR()) return "mobile/UI/BeginnerGuideVR.prefab";
     return App::IsPC() ? "mobile/UI/BeginnerGuidePC.prefab" : "mobile/UI/BeginnerGuideMobile.prefab";
 }
 
 template <typename T>
-void Listen(const SceneObject& guide, const engine::Event<>::Handler& done) {
+void SubscribeToEnd(const SceneObject& guide, const engine::Event<>::Handler& done) {
     if (const auto steps = guide.GetComponent<T>()) steps->onComplete += done;
 }
 
@@ -53,7 +53,7 @@ void Guide::OnCreated() {
     bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, &Guide::OnArrived}, true);
     bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip, {this, &Guide::ShowBubble}, true);
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
-        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Leave();
+        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Cancel();
     };
     bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
     SidePanel::onOpened += {this, &Guide::EndHint};
@@ -70,14 +70,15 @@ void Guide::Open() {
 }
 
 engine::Task<> Guide::Load() {
-    // A phone's guide has the screen for itself: what it would take away again doesn't come first.
+    // On phones, the guide hides the main UI and the side panel. Hide them before the guide has loaded, or
+    // they would be visible for a moment.
     const bool clears = !App::IsVR() && !App::IsPC();
     if (clears) {
-        if (const auto panel = SidePanel::Find()) panel->Close();
+        if (const auto panel = SidePanel::FindOpen()) panel->Close();
         engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, false);
     }
     const auto load =
-        ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(Template());
+        ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(TemplatePath());
     co_await load;
     if (!load->Result()) {
         if (clears) engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
@@ -86,9 +87,9 @@ engine::Task<> Guide::Load() {
     }
     m_guide = engine::Instantiate(load->Result()->Root());
     const engine::Event<>::Handler done(this, &Guide::Close);
-    Listen<BeginnerGuide::BeginnerGuideMobile>(*m_guide, done);
-    Listen<BeginnerGuide::BeginnerGuidePC>(*m_guide, done);
-    Listen<BeginnerGuide::BeginnerGuideVR>(*m_guide, done);
+    SubscribeToEnd<BeginnerGuide::BeginnerGuideMobile>(*m_guide, done);
+    SubscribeToEnd<BeginnerGuide::BeginnerGuidePC>(*m_guide, done);
+    SubscribeToEnd<BeginnerGuide::BeginnerGuideVR>(*m_guide, done);
     m_callsAssistant = false;
     if (const auto call = m_guide->Find("Background/Assistant/Nollo"))
         call->GetComponent<engine::ui::Button>()->onClick += {this, [this] { m_callsAssistant = true; }};
@@ -96,7 +97,8 @@ engine::Task<> Guide::Load() {
     if (App::IsVR()) m_guide->AddComponent<SidePanel>()->close = {this, &Guide::Close};
 }
 
-/// Stays behind when the guide goes, and ends by itself.
+/// Shows the hint `bubble`. Before that, moves it out of the guide, because the guide is about to be
+/// destroyed. The hint disappears by itself after a while.
 void Guide::ShowBubble(const engine::Ref<SceneObject>& bubble) {
     const auto guide = bubble->GetComponentAbove<UI::BaseUI>();
     bubble->SetParent(guide->Owner().Parent());
@@ -108,7 +110,7 @@ void Guide::EndHint() {
     if (m_bubble) m_bubble->Destroy();
 }
 
-void Guide::Leave() {
+void Guide::Cancel() {
     EndHint();
     if (!IsOpen()) return;
     m_loading.Stop();

@@ -5,29 +5,31 @@
 
 namespace Hotfix {
 
-/// Shows the guide of this profile: once by itself, to a user who has just arrived for the first time, and
-/// whenever the menu asks for it. It teaches to walk, so it waits while somebody sits in a theatre.
+/// Opens the guide for new users: automatically when the user arrives in a space and hasn't seen it yet, and
+/// whenever the menu asks for it. Phones, desktops and headsets each have a guide of their own. In a theatre,
+/// the guide doesn't open automatically, because it teaches walking, and the user sits there.
 class Guide : public engine::Component {
 public:
-    /// After an arrival, once no guide is open any more or none was due: the time for what else wants to be
-    /// seen.
+    /// Raised when the guide has closed or couldn't be loaded, and each time that a user who has already seen
+    /// the guide arrives in a space. After this event, other windows may open by themselves.
     engine::Event<> onEnded;
 
-    /// Nothing happens while one is open.
+    /// Opens the guide. Does nothing if it's already open.
     void Open();
     bool IsOpen() const { return m_loading.Running() || m_guide; }
-    /// The user has seen it.
+    /// Closes the guide, and stores that the user has seen it.
     void Close();
-    /// Whoever goes to another space, or signs out, has seen nothing of it yet.
-    void Leave();
+    /// Closes the guide and its hint, without storing that the user has seen the guide. Used when the user
+    /// goes to another space or signs out.
+    void Cancel();
 
-    /// Takes away the hint that the guide leaves behind.
+    /// Removes the hint that stays on the screen for a while after the guide has closed.
     void EndHint();
-    /// The guide, or its hint.
+    /// Returns whether the guide or its hint is open.
     bool IsShown() const { return IsOpen() || m_bubble; }
 
     void OnCreated() override;
-    void OnDestroyed() override { Leave(); }
+    void OnDestroyed() override { Cancel(); }
 
     BOOST_DESCRIBE_CLASS(Guide, (engine::Component), (), (), ())
 
@@ -36,7 +38,9 @@ private:
     engine::Task<> Load();
     void ShowBubble(const engine::Ref<engine::SceneObject>& bubble);
 
-    /// The phone's guide ends with her, or because the user has closed it.
+    /// Whether to open the assistant when the guide closes: the user has ended the guide for phones with the
+    /// button that calls her. The guide for desktops doesn't need this: it calls the assistant before it
+    /// closes.
     bool m_callsAssistant = false;
     engine::TaskHandle m_loading;
     engine::Ref<engine::SceneObject> m_guide, m_bubble;

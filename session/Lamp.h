@@ -7,11 +7,11 @@ namespace Hotfix {
 /// A street lamp that a tap switches on and off.
 class Lamp : public engine::Component {
 public:
-    /// All street lamps of the loaded scenes.
-    static void WireUp();
+    /// Adds this component to all street lamps in the loaded scenes.
+    static void AddToStreetLamps();
 
     bool IsOn() const { return m_isOn; }
-    void Switch();
+    void Toggle();
 
     void OnCreated() override;
 

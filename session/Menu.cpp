@@ -24,13 +24,13 @@
 #include "client/venue/pool/SeatsPool.h"
 #include "engine/assets/Catalog.h"
 #include "engine/device/Preferences.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/ScreenSpace.h"
 #include "engine/ui/events/InputSource.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "session/Guide.h"
-#include "session/OwnKey.h"
+#include "session/UserPreferenceKey.h"
 #include "session/assistant/Assistant.h"
 #include "session/fitting/FittingRoom.h"
 #include "session/social/Wording.h"
@@ -51,17 +51,18 @@ using UI::UIManager;
 
 namespace {
 
-/// The announcements that the present user has been shown, a line each.
-std::string SeenNoticesKey() { return OwnKey("notices_seen"); }
+/// Returns the key of the preference that lists the announcements seen by the current user, one per line.
+std::string SeenNoticesKey() { return UserPreferenceKey("notices_seen"); }
 constexpr const char* NewsWindow = "UI/NoticeWindow.prefab";
-/// What somebody who sits in a theatre has no use for: a mirror, the guide to the square, and how to walk.
+/// Menu entries that are hidden in a theatre, because they are of no use while the player sits: the fitting
+/// room, the assistant (a guide to the square), and the guide (it teaches walking).
 constexpr std::array NotForSeated{"List/Look", "List/Assistant", "List/Guide"};
 
-/// Those of the present moment.
-std::vector<std::string> Present(const std::string& answer) {
+/// Returns a line for each current announcement in the server's response: its start time and its title.
+std::vector<std::string> CurrentNotices(const std::string& answer) {
     std::vector<std::string> lines;
     JsonData facts;
-    engine::Guarded("Announcements", [&] { facts = JsonData::Parse(answer); });
+    engine::CatchAndLog("Announcements", [&] { facts = JsonData::Parse(answer); });
     const JsonData* notices = facts.GetValue("data");
     if (!notices) return lines;
     for (const JsonData& notice : notices->Elements()) {
@@ -72,7 +73,7 @@ std::vector<std::string> Present(const std::string& answer) {
     return lines;
 }
 
-/// Where the mouse or a finger was let go in this frame.
+/// Returns where the left mouse button or a finger was released in this frame; std::nullopt if none was.
 std::optional<engine::Vector2> TapEnd() {
     const engine::ui::InputSource& input = engine::ui::InputSource::Current();
     for (const auto& touch : input.Touches()) {
@@ -82,63 +83,67 @@ std::optional<engine::Vector2> TapEnd() {
     return std::nullopt;
 }
 
-/// Whether a place on the screen lies on a part of a view.
+/// Returns whether a point on the screen is inside this part of a view.
 bool IsInside(const SceneObject& part, engine::Vector2 place) {
     const auto canvas = part.GetComponentAbove<engine::ui::Canvas>();
     return engine::ui::ScreenPointInside(*engine::RectangleTransform::Of(part), place,
                                          canvas ? canvas->EventCamera() : nullptr);
 }
 
-/// Friends ask for it, and nothing else shows it: a long one is written smaller before it is cut.
+/// Shows the user's name as the title of the menu's list. No other view shows it, and friends need it to find
+/// the user. If the name is too long, makes the font smaller before cutting the text.
 void ShowOwnName(engine::ui::Label& title) {
     const auto me = MetaCore::NetworkSetting::Me();
     if (!me || me->name().value_or("").empty()) return;
     constexpr float Smallest = 27;
     title.SetMarkup(false);
     title.SetText(*me->name());
-    const float room = title.Rectangle().Size().x, wish = title.Wish(engine::ui::Axis::Horizontal).preferred;
+    const float room = title.Rectangle().Size().x,
+                wish = title.MeasureSize(engine::ui::Axis::Horizontal).preferred;
     if (wish > room) title.SetFontSize(std::max(Smallest, std::floor(title.FontSize() * room / wish)));
-    SetLine(title, *me->name());
+    SetTruncatedText(title, *me->name());
 }
 
 }  // namespace
 
 void Menu::OnCreated() {
     const auto wire = [this](SceneObject& bar) {
-        PlaceCorner(*bar.Find("TopRight"));
-        bar.Find("TopRight/Menu")->GetComponent<engine::ui::Button>()->onClick += {this, &Menu::Switch};
-        StartTask(GiveWayToWindows(bar.Find("TopRight/Menu").Get()));
+        CentreInHeadset(*bar.Find("TopRight"));
+        bar.Find("TopRight/Menu")->GetComponent<engine::ui::Button>()->onClick += {this, &Menu::ToggleList};
+        StartTask(HideBehindWindows(bar.Find("TopRight/Menu").Get()));
     };
-    m_bar.Begin(*this, "UI/StatusBar.prefab", wire);
+    m_bar.Init(*this, "UI/StatusBar.prefab", wire);
     using Rig = Telvo::APPFramework::InputSDK::Player;
     const auto follow = [this](Rig::MoveEventType move) {
         if (move == Rig::MoveEventType::StopTeleport || move == Rig::MoveEventType::StopRotate)
-            m_bar.ComeAlong();
+            m_bar.MoveToUser();
     };
     if (App::IsVR()) Rig::Instance()->AddMoveListener({this, follow}, false);
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
         if (event->type != MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) return;
-        // What they say is about the space that is left.
+        // Drop all toasts: they are about the space that the user has just left.
         UI::Tips::DropAll();
-        // A lost line leads back to where the user was, who goes on there.
-        if (std::exchange(m_space, SidePanel::Here()) == SidePanel::Here()) return;
-        // The loading picture may hide them already.
+        // After a lost connection, the user comes back to the same space and goes on there: close nothing.
+        if (std::exchange(m_space, SidePanel::CurrentSpaceId()) == SidePanel::CurrentSpaceId()) return;
+        // Find inactive objects too, because the loading screen may already hide these views.
         if (const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>(true)) news->Close();
         if (const auto list = engine::Scenes::Get().FindFirst<SettingsPart>(true)) list->Owner().Destroy();
-        if (const auto room = engine::Scenes::Get().FindFirst<FittingRoom>(true)) room->GoBack();
+        if (const auto room = engine::Scenes::Get().FindFirst<FittingRoom>(true)) room->AskToClose();
     };
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
     GetComponent<Guide>()->onEnded += {this, [this] {
-                                           if (!std::exchange(m_asked, true)) m_news = StartTask(TellNews());
+                                           if (!std::exchange(m_asked, true))
+                                               m_news = StartTask(ShowUnseenNews());
                                        }};
 }
 
-void Menu::Switch() {
+void Menu::ToggleList() {
     SceneObject& corner = *m_bar.Object()->Find("TopRight");
     if (const auto list = corner.Find("SettingsPart")) return list->Destroy();
     GetComponent<Guide>()->EndHint();
-    // Whoever has turned a little sees the button, but not all of the list.
-    if (App::IsVR()) m_bar.ComeAlong();
+    // If the user has turned a little, they may see the menu button, but not the whole list that is about to
+    // open. So move the UI in front of them.
+    if (App::IsVR()) m_bar.MoveToUser();
     m_isOpening = true;
     const auto place = [self = engine::Ref(this), corner = engine::Ref(&corner)](const auto& load) {
         if (self) self->m_isOpening = false;
@@ -160,7 +165,8 @@ void SettingsPart::OnCreated() {
         return ShowOwnName(title);
     }
     Owner().AddComponent<SidePanel>()->close = {this, [this] { Owner().Destroy(); }};
-    // There it hangs some metres away, and its button is below it.
+    // In a headset, the menu's list hangs above the menu button, some metres away from the user. Make its
+    // texts larger there.
     constexpr float Larger = 1.25f, Above = 24;
     SceneObject& list = *Owner().Find("List");
     for (auto* text : list.GetComponentsBelow<engine::ui::Label>(true))
@@ -173,17 +179,17 @@ void SettingsPart::OnCreated() {
 
 void SettingsPart::OnAfterFrame() {
     if (App::IsVR()) return;
-    const auto panel = SidePanel::Find();
-    if (panel) (m_moved = panel)->StandLeft(true);
+    const auto panel = SidePanel::FindOpen();
+    if (panel) (m_moved = panel)->PlaceOnLeft(true);
     const auto beside = std::exchange(m_beside, panel);
-    if (!std::exchange(m_stands, true)) return;
+    if (!std::exchange(m_acceptsClicks, true)) return;
     const std::optional<engine::Vector2> place = TapEnd();
     if (!place || IsInside(*Owner().Find("List"), *place)) return;
     if (!beside || !IsInside(beside->Owner(), *place)) Owner().Destroy();
 }
 
 void SettingsPart::OnDestroyed() {
-    if (m_moved) m_moved->StandLeft(false);
+    if (m_moved) m_moved->PlaceOnLeft(false);
 }
 
 void SettingsPart::Choose(const std::string& entry) {
@@ -203,7 +209,7 @@ void Menu::Choose(const std::string& entry) {
     for (const auto& [name, action] : Entries) {
         if (entry == name) return (this->*action)();
     }
-    // Beside the list nothing is chosen.
+    // An empty name isn't an error: the invisible button around the menu's list sends it.
     if (!entry.empty()) engine::LogWarning("The menu has no entry \"{0}\"", entry);
 }
 
@@ -219,33 +225,35 @@ void Menu::OpenGuide() { GetComponent<Guide>()->Open(); }
 
 void Menu::OpenNews() { UIManager::Instance()->OpenWindow(NewsWindow); }
 
-bool Menu::IsBusy() const {
+bool Menu::IsUserBusy() const {
     using MetaCore::NetworkManager;
     const engine::Scenes& scenes = engine::Scenes::Get();
     return NetworkManager::Instance()->CurrentState() != NetworkManager::State::EnterSpace ||
            scenes.FindFirst<SeatsPool>() || m_isOpening || scenes.FindFirst<SettingsPart>() ||
-           SidePanel::Find() || UIManager::Instance()->HasShowingWindow<UI::BaseUI>() ||
-           UIManager::Instance()->IsLoading() || m_update.Running() ||
-           GetComponent<Guide>()->IsShown() ||
+           SidePanel::FindOpen() || UIManager::Instance()->HasShowingWindow<UI::BaseUI>() ||
+           UIManager::Instance()->IsLoading() || m_update.Running() || GetComponent<Guide>()->IsShown() ||
            GetComponent<Calls>()->CurrentState() != Calls::State::Closed;
 }
 
-engine::Task<> Menu::TellNews() {
-    const engine::Answer<std::string> done;
+engine::Task<> Menu::ShowUnseenNews() {
+    const engine::AwaitableCallback<std::string> done;
     NoticeMessage::GetNotice(done, [done](const std::string&) { done("{}"); });
-    const std::vector<std::string> present = Present((co_await done.Within(20)).value_or("{}"));
+    const std::vector<std::string> present = CurrentNotices((co_await done.WithTimeout(20)).value_or("{}"));
     engine::Preferences& preferences = engine::Preferences::Get();
     const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenNoticesKey()), "\n");
     const auto isSeen = [&](const std::string& line) { return std::ranges::find(seen, line) != seen.end(); };
     if (std::ranges::all_of(present, isSeen)) co_return;
-    // Held until the window is open: while it loaded, the user might open something else.
+    // Load the window's template in advance, and keep it until the window is open. Otherwise the user might
+    // open something else while the window loads.
     const std::string file = MetaCore::AssetsCenter::GetAssetsPath(NewsWindow);
-    const auto source = engine::Catalog::Internal().LoadAsset<engine::Template>(file);
+    const auto source = engine::Catalog::OfClient().LoadAsset<engine::Template>(file);
     co_await source;
-    // A guide's end brings the menu and 诺洛 within this time, and the menu what was chosen there.
+    // The announcements appear when no other view has been open for this many seconds. Don't open them
+    // sooner: some views open a moment after another one has closed, such as the assistant after the guide,
+    // or a view that the user has chosen in the menu.
     constexpr int Calm = 3;
     bool hasRead = false;
-    for (int seconds = 0; seconds < Calm; seconds = IsBusy() ? 0 : seconds + 1) {
+    for (int seconds = 0; seconds < Calm; seconds = IsUserBusy() ? 0 : seconds + 1) {
         co_await engine::Seconds(1);
         if (engine::Scenes::Get().FindFirst<NoticeWindow>()) hasRead = true;
     }
@@ -253,13 +261,13 @@ engine::Task<> Menu::TellNews() {
     if (!hasRead) UIManager::Instance()->OpenWindow(NewsWindow, [source](const auto&) {});
 }
 
-// ---- A newer application
+// ---- Updates of the application
 
 void Menu::LookForUpdate() {
-    if (!m_update.Running()) m_update = StartTask(Update());
+    if (!m_update.Running()) m_update = StartTask(CheckForUpdate());
 }
 
-engine::Task<> Menu::Update() {
+engine::Task<> Menu::CheckForUpdate() {
     const auto check = MetaEntrance::CheckPackageUpdate::Create();
     co_await engine::Until([&check = *check] { return check.IsDone() || !check.Package().empty(); });
     if (!check->Package().empty())
@@ -270,7 +278,7 @@ engine::Task<> Menu::Update() {
         UI::Utils::ShowTips("version_newest");
 }
 
-// ---- The ways out
+// ---- Signing out and quitting
 
 void Menu::SignOut() {
     ServiceManager::Get<Login::ILoginService>()->Logout();

@@ -6,11 +6,11 @@
 
 namespace Hotfix {
 
-/// The button at the top right of a space, with the list that it opens. Shows the announcements by itself
-/// when there are new ones.
+/// The menu button, and the actions behind the entries of its list. Also opens the window with the
+/// announcements when there are new ones.
 class Menu : public engine::Component {
 public:
-    /// What an entry of the list stands for. Closes the list in any case.
+    /// Runs the action of a menu entry, for example "quit". Does nothing if `entry` is empty.
     void Choose(const std::string& entry);
 
     void OnCreated() override;
@@ -18,8 +18,8 @@ public:
     BOOST_DESCRIBE_CLASS(Menu, (engine::Component), (), (), ())
 
 private:
-    /// Opens the list, or closes it.
-    void Switch();
+    /// Opens the menu's list, or closes it if it's open.
+    void ToggleList();
 
     void OpenFittingRoom();
     void OpenAssistant();
@@ -30,26 +30,28 @@ private:
     void SignOut();
     void Quit();
 
-    engine::Task<> TellNews();
-    /// Something is open, or the user is on the way or in a theatre: no time for announcements.
-    bool IsBusy() const;
-    engine::Task<> Update();
+    engine::Task<> ShowUnseenNews();
+    /// Returns whether announcements have to wait: because something else is open, or because the user is on
+    /// the way to a space or sits in a theatre.
+    bool IsUserBusy() const;
+    engine::Task<> CheckForUpdate();
 
     SpacePanel m_bar;
-    /// Where the user arrived last.
+    /// Id of the space that the user has entered last.
     uint64_t m_space = 0;
-    /// For new announcements, which happens once for each user.
+    /// Whether the announcements have been requested. That happens only once after each sign-in.
     bool m_asked = false;
-    /// The list is still loading.
+    /// Whether the menu's list is still loading.
     bool m_isOpening = false;
     engine::TaskHandle m_news, m_update;
 };
 
-/// The list itself. It also opens without the button, so it finds the menu on its own.
+/// The list that the menu button opens. Other code can also open it without the button, so the list finds the
+/// Menu component by itself.
 ///
-/// The panel that is open there goes to the other side meanwhile, so that users see themselves between the
-/// two. A click elsewhere closes the list, and still reaches what is there. A headset's lasers meet a surface
-/// around the list instead.
+/// While the list is open, an open side panel moves to the left of the screen, so that the local player is
+/// visible between the two. A click outside the list closes it, and still reaches the object that was
+/// clicked. In a headset, an invisible button around the list closes it instead.
 class SettingsPart : public engine::Component {
 public:
     void Choose(const std::string& entry);
@@ -61,12 +63,15 @@ public:
     BOOST_DESCRIBE_CLASS(SettingsPart, (engine::Component), (Choose), (), ())
 
 private:
-    /// That panel as it was in the last frame: a click may have closed it.
+    /// The side panel that was open in the last frame. A click on this panel doesn't close the menu's list,
+    /// even if the same click has closed the panel.
     engine::Ref<SidePanel> m_beside;
-    /// The last one that went.
+    /// The last side panel that was moved to the left to make room for the menu's list. It moves back when
+    /// the list closes.
     engine::Ref<SidePanel> m_moved;
-    /// The click that opened the list is over.
-    bool m_stands = false;
+    /// False in the frame in which the menu's list opens. Clicks are ignored in that frame, because the click
+    /// that has opened the list must not close it.
+    bool m_acceptsClicks = false;
 };
 
 }  // namespace Hotfix

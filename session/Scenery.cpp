@@ -12,8 +12,9 @@ using Telvo::Zuzi::QEL::Loading::LoadingMessages;
 
 namespace {
 
-/// Those of the next space wait for their own start.
-void Start(int32_t level) {
+/// Lets the pieces of the space (see Scenery.h) load if their level is at most `level`. Pieces that are
+/// created later, such as those of the next space, wait for the next LoadPiecesUpTo().
+void LoadPiecesUpTo(int32_t level) {
     PrefabHandlerManager::Instance()->StartLoadPrefab(level);
     PrefabHandlerManager::Instance()->StopLoadPrefab();
 }
@@ -21,14 +22,14 @@ void Start(int32_t level) {
 }  // namespace
 
 void Scenery::OnCreated() {
-    // Screens in the world play the product's own films.
+    // Let screens in the world play only films from our own web host.
     Telvo::VR::Vask::GlobalData::Instance().PlayerWhiteDomains = {
         Telvo::Zuzi::QEL::Deployment::Read().webHost};
-    // The pieces come with the client.
+    // Load the space's pieces from the client's own content, not from a package.
     PrefabHandlerManager::Instance()->customResource = false;
     const auto arrived = [this](bool stands) {
         m_pieces.Stop();
-        if (stands) m_pieces = StartTask(ShowPieces());
+        if (stands) m_pieces = StartTask(LoadPieces());
     };
     engine::MessageBus& bus = engine::MessageBus::Get();
     bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, arrived}, true);
@@ -36,14 +37,15 @@ void Scenery::OnCreated() {
                   true);
 }
 
-engine::Task<> Scenery::ShowPieces() {
-    // Nothing is posted when no piece was near.
+engine::Task<> Scenery::LoadPieces() {
+    // Maximum time to wait for the pieces of level 0, in seconds. If no piece is near the user, m_loaded is
+    // never completed.
     constexpr double Patience = 4;
     m_loaded = {};
-    Start(0);
-    co_await m_loaded.Within(Patience);
-    // Each start counts anew, so the second level waits for the first.
-    Start(1);
+    LoadPiecesUpTo(0);
+    co_await m_loaded.WithTimeout(Patience);
+    // Don't start level 1 earlier: each start resets the count of pieces that m_loaded waits for.
+    LoadPiecesUpTo(1);
 }
 
 }  // namespace Hotfix

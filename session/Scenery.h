@@ -1,11 +1,12 @@
 #pragma once
 
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 #include "engine/scene/SceneObject.h"
 
 namespace Hotfix {
 
-/// What stands in a space beside its scene: lets its pieces come in two levels, the nearer first.
+/// Loads the pieces of a space: objects that aren't part of its scene, and are only loaded while the user is
+/// near them. Loads the pieces of level 0 first, then those of level 1.
 class Scenery : public engine::Component {
 public:
     void OnCreated() override;
@@ -13,11 +14,11 @@ public:
     BOOST_DESCRIBE_CLASS(Scenery, (engine::Component), (), (), ())
 
 private:
-    engine::Task<> ShowPieces();
+    engine::Task<> LoadPieces();
 
     engine::TaskHandle m_pieces;
-    /// The pieces of the level that was started last are there.
-    engine::Answer<> m_loaded;
+    /// Completed when all pieces near the user have loaded, up to the level that was started last.
+    engine::AwaitableCallback<> m_loaded;
 };
 
 }  // namespace Hotfix

@@ -14,11 +14,11 @@
 #include "client/world/protocol/IWorldService.h"
 #include "engine/base/Settings.h"
 #include "engine/device/Folders.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 #include "engine/scene/Background.h"
-#include "outside/looks/Composer.h"
+#include "outside/looks/LookGenerator.h"
+#include "session/ConnectionNotices.h"
 #include "session/Controls.h"
-#include "session/Notices.h"
 #include "session/Tables.h"
 #include "session/guests/Avatars.h"
 #include "session/talk/Volumes.h"
@@ -38,10 +38,10 @@ namespace UI = Telvo::Zuzi::QEL::UI;
 
 namespace {
 
-/// Seconds until the next try after a refusal.
+/// Seconds to wait before a failed step is tried again.
 constexpr double Pause = 3;
-/// Nobody who is there says nothing for so many seconds.
-constexpr double Silence = 8;
+/// Seconds without a response after which a server counts as unreachable, and the user is told.
+constexpr double ResponseTimeout = 8;
 
 Telvo::Zuzi::QEL::Login::VerifyResult& Account() {
     return ServiceManager::Get<ILoginService>()->VerifyResult();
@@ -54,96 +54,105 @@ void Session::OnCreated() {
     Manager().onCustomInstantiatePlayerAvatar = {GetComponent<Avatars>(), &Avatars::Make};
     engine::MessageBus::Get().Subscribe(Message::Type::InternalCoreEvent, {this, &Session::OnCoreEvent},
                                         true);
-    // What the server has described comes after the space itself.
+    // The server can describe more objects for a space, which appear later than its scene. SCLauncher creates
+    // them, and posts one of these topics when it's done.
     for (const char* end : {"sceneLoadCompleteMessage", "sceneLoadCompleteWithErrorMessage"})
-        engine::MessageBus::Get().Subscribe(end, {this, [this](const engine::Message&) { m_built(); }}, true);
-    TakeOrders();
-    m_screen = Loading::Make();
+        engine::MessageBus::Get().Subscribe(
+            end, {this, [this](const engine::Message&) { m_objectsLoaded(); }}, true);
+    ForwardRequests();
+    m_screen = LoadingScreen::Make();
     m_login = StartTask(LogIn(0));
 }
 
 void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
     if (event->type == Event::LoginSuccessed) {
         m_refused = m_signedOut = false;
-        m_silences = 0;
-        m_trouble.Close();
+        m_timeouts = 0;
+        m_loginError.Close();
         m_login.Stop();
         StopLoading();
-        m_login = StartTask(GoIn());
+        m_login = StartTask(EnterWorld());
     } else if (event->type == Event::LoginFailed) {
         const auto* failure = event->data.Get<std::string>();
-        if (failure) engine::LogWarning("No world login: {0}", *failure);
-        const std::string refusal = failure ? Notices::RefusalIn(*failure) : "";
-        // A token that was refused once is refused always, but a new one may do.
+        if (failure) engine::LogWarning("The login to the world server has failed: {0}", *failure);
+        const std::string refusal = failure ? ConnectionNotices::RefusalText(*failure) : "";
+        // The server won't accept this token any more, so request a new one for the next try.
         GlobalData::Instance().SetIsLogin(false);
         Account().vr_token.clear();
         m_login.Stop();
         const auto again = [this] { m_login = StartTask(LogIn(0)); };
-        if (failure && m_trouble.OpenBlocked(*failure, again)) return;
-        // Without an answer nothing was refused: trying goes on.
-        if (refusal.empty()) CountSilence();
+        if (failure && m_loginError.OpenBlocked(*failure, again)) return;
+        // After the first refusal, try again with a new token. After the second one in a row, let the user
+        // decide. If `refusal` is empty, there was no response at all: then always go on trying.
+        if (refusal.empty()) CountTimeout();
         if (refusal.empty() || !std::exchange(m_refused, true))
             m_login = StartTask(LogIn(Pause));
         else
-            GetComponent<Notices>()->OfferToTryAgain(refusal, [this] { m_login = StartTask(LogIn(0)); });
+            GetComponent<ConnectionNotices>()->OfferToTryAgain(refusal,
+                                                               [this] { m_login = StartTask(LogIn(0)); });
     } else if (event->type == Event::Disconnected) {
         m_lost = true;
-        m_left = m_stands;
+        m_returnTo = m_standsIn;
         m_login.Stop();
         StopLoading();
-        // Whoever signed in elsewhere wants to be there, or says otherwise.
+        // If the user has signed in on another device, come back only when they ask for it.
         const auto* reason = event->data.Get<std::string>();
         if (reason && *reason == "ReplaceLogout")
-            GetComponent<Notices>()->OfferToComeBack([this] { m_login = StartTask(LogIn(0)); });
+            GetComponent<ConnectionNotices>()->OfferToSignInAgain([this] { m_login = StartTask(LogIn(0)); });
         else
             m_login = StartTask(LogIn(Pause));
     } else if (event->type == Event::ReconnectSussess) {
-        StartTask(CatchUp());
+        StartTask(SyncMoves());
     } else if (event->type == Event::Logout && !std::exchange(m_signedOut, true)) {
-        m_left = m_stands = 0;
+        m_returnTo = m_standsIn = 0;
         m_lost = false;
         StopLoading();
-        m_trouble.Close();
-        m_screen->Abandon();
+        m_loginError.Close();
+        m_screen->CloseOnSignOut();
         GlobalData::Instance().isAnonymousLogin = false;
         GlobalData::Instance().vr_account_id = GlobalData::Instance().vr_token = std::nullopt;
         Account().vr_token.clear();
-        GetComponent<Controls>()->TakeAway();
-        // The space stays behind the sign-in, where nobody could turn it down.
+        GetComponent<Controls>()->Disable();
+        // Mute the space, which is still there behind the sign-in window: the user can't change its volume
+        // until the next sign-in.
         GetComponent<Volumes>()->Silence();
         m_login.Stop();
         m_login = StartTask(LogIn(0));
     } else if (event->type == Event::QueueProgress) {
         m_login.Stop();
-        // Whoever has a place in the queue hears at once when it is lost.
-        m_silences = 1;
+        // Usually, the user is told about a delay after the second login without a response. Count one
+        // timeout now, so that they are already told after the first one if they lose their place in the
+        // queue.
+        m_timeouts = 1;
     } else if (event->type == Event::ShowInviteCodeWindow) {
         m_login.Stop();
         const auto* reason = event->data.Get<std::string>();
-        GetComponent<Notices>()->OfferToTryAgain(reason ? *reason : "",
-                                                 [this] { m_login = StartTask(LogIn(0)); });
+        GetComponent<ConnectionNotices>()->OfferToTryAgain(reason ? *reason : "",
+                                                           [this] { m_login = StartTask(LogIn(0)); });
     } else if (event->type == Event::EnterWorldSpaceSuccessed && !m_signedOut) {
-        // The way in ends here, whatever has become of the answer to its last request.
+        // The server has let the player in. Stop the task that asks for this: its last request may still be
+        // waiting for a response.
         m_login.Stop();
-        m_login = StartTask(Stay());
+        m_login = StartTask(AwaitSessionEnd());
         StopLoading();
         m_loading = StartTask(EnterSpace());
     } else if (event->type == Event::InstantiateNPC) {
-        // There are no other templates than those of the space.
-        if (const auto npc = event->data.Record<InstantiateNPCMessage>()) npc->onComplete();
+        // The client has no template for this NPC, and this module has none either. So only complete the
+        // request, without creating an object.
+        if (const auto npc = event->data.GetShared<InstantiateNPCMessage>()) npc->onComplete();
     }
 }
 
-void Session::CountSilence() {
-    if (++m_silences > 1) TellOfDelay();
+void Session::CountTimeout() {
+    if (++m_timeouts > 1) ShowDelayToast();
 }
 
-void Session::TellOfDelay() {
-    // Who stands in a space reads already that the line is lost.
-    if (!GetComponent<Notices>()->TellsOfLostLine()) UI::Utils::ShowTips("way_blocked");
+void Session::ShowDelayToast() {
+    // Show no toast while the notice about the lost connection is visible.
+    if (!GetComponent<ConnectionNotices>()->ShowsConnectionLost()) UI::Utils::ShowTips("way_blocked");
 }
 
-// ---- Into the world
+// ---- From the sign-in into the world
 
 engine::Task<> Session::LogIn(double pause) {
     while (true) {
@@ -155,136 +164,141 @@ engine::Task<> Session::LogIn(double pause) {
         } catch (const std::exception& error) {
             engine::LogException("Sign-in", error);
         }
-        CountSilence();
+        CountTimeout();
         pause = Pause;
     }
-    // Whatever the login leads to is an event that ends this task.
+    // The result of the login arrives as a core event, whose handler stops this task.
     while (true) {
-        co_await engine::Seconds(Silence);
-        TellOfDelay();
+        co_await engine::Seconds(ResponseTimeout);
+        ShowDelayToast();
     }
 }
 
 engine::Task<> Session::SignIn() {
     const GlobalData& data = GlobalData::Instance();
     while (!data.accountInfo->isLogin || data.vr_token.value_or("").empty()) {
-        // A visitor needs no account, and the account SDK doesn't know who has signed in on a web page;
-        // whoever signed out chooses anew.
+        // The user is already known in three cases: as a visitor, who needs no account; with a token from a
+        // sign-in on a web page; or if the account SDK knows them. Otherwise, for example after a sign-out,
+        // they have to sign in.
         const bool known = data.isAnonymousLogin || !Account().vr_token.empty() ||
                            ServiceManager::Get<ILoginService>()->IsLogin();
         if (!known && !data.vr_account_id.value_or("").empty()) {
-            // The account's time is over, and somebody else may come next. This task begins anew.
+            // The account's sign-in has expired, and another user may sign in next. So sign the account out.
+            // That starts this task again.
             Login::OnLogout();
             co_await engine::NextFrame();
         }
         if (!known) co_await CheckLogin::Create();
-        m_screen->Wait();
+        m_screen->ShowWaiting();
         const std::string refusal = co_await FetchToken();
         if (!refusal.empty()) {
-            co_await TellRefusal(refusal);
-            // Such a visitor chooses anew.
+            co_await ShowRefusal(refusal);
+            // If the server refuses visitors without an account, let the user choose again how to sign in.
             if (CheckLogin::IsRefusal(refusal)) GlobalData::Instance().isAnonymousLogin = false;
         } else if (Account().vr_token.empty()) {
-            CountSilence();
+            CountTimeout();
             co_await engine::Seconds(Pause);
         } else {
             Login::OnLoginSucceed(Account().vr_account_id, Account().vr_token);
         }
     }
-    m_screen->Wait();
+    m_screen->ShowWaiting();
     Login::CheckLoginGameServer();
 }
 
 engine::Task<std::string> Session::FetchToken() {
-    // One that the sign-in has brought will do.
+    // The user may already have got a token by signing in.
     if (!Account().vr_token.empty()) co_return "";
-    const engine::Answer<std::string> done;
+    const engine::AwaitableCallback<std::string> done;
     Telvo::Zuzi::QEL::Login::LoginRestAPI::Login(
         GlobalData::Instance().isAnonymousLogin, [done] { done(""); }, done);
-    const std::optional<std::string> answer = co_await done.Within(Silence);
-    // That was long enough to hear of it. A token that comes late is there for the next try.
-    if (!answer) ++m_silences;
+    const std::optional<std::string> answer = co_await done.WithTimeout(ResponseTimeout);
+    // If there was no response, count two timeouts: one here, and one in the caller. The user is then told at
+    // once, because they have already waited for `ResponseTimeout` seconds. If the token arrives later, the
+    // next try uses it.
+    if (!answer) ++m_timeouts;
     const std::string failure = answer.value_or("");
     if (failure.empty()) co_return "";
-    engine::LogWarning("No token: {0}", failure);
-    // Servers that can't be reached refuse nobody.
+    engine::LogWarning("Can't get a login token: {0}", failure);
+    // A status code of 0 means that the server couldn't be reached. That isn't a refusal.
     const bool refused = JsonData::Parse(failure).GetValue("status_code", 0) != 0;
     co_return refused ? failure : "";
 }
 
-engine::Task<> Session::TellRefusal(std::string refusal) {
+engine::Task<> Session::ShowRefusal(std::string refusal) {
     m_triesAgain = false;
-    m_trouble.Open(refusal, [this] { m_triesAgain = true; });
+    m_loginError.Open(refusal, [this] { m_triesAgain = true; });
     co_await engine::Until([this] { return m_triesAgain; });
 }
 
-engine::Task<std::string> Session::Ask(std::string what,
-                                       std::function<void(NetworkManager::Answer)> request) {
+engine::Task<std::string> Session::SendRequest(std::string what,
+                                               std::function<void(NetworkManager::Answer)> request) {
     constexpr double Limit = 30;
-    const engine::Answer<NetworkErrorCode, Text> answer;
+    const engine::AwaitableCallback<NetworkErrorCode, Text> answer;
     request(answer);
     const auto [code, text] =
-        (co_await answer.Within(Limit)).value_or(std::tuple(NetworkErrorCode::Timeout, Text()));
+        (co_await answer.WithTimeout(Limit)).value_or(std::tuple(NetworkErrorCode::Timeout, Text()));
     if (code != NetworkErrorCode::Success)
         throw std::runtime_error(what + ": " + ToString(code) + " " + text.value_or(""));
     co_return text.value_or("");
 }
 
-engine::Task<> Session::GoIn() {
+engine::Task<> Session::EnterWorld() {
     if (!GlobalData::Instance().MainConfig) m_tables = App::Instance()->StartTask(LoadTables());
     co_await m_tables;
     while (true) {
         try {
             co_await ChooseRole();
-            co_await ChoosePlace();
-            co_await Ask("EnterScene",
-                         [this](auto answer) { Manager().EnterScene(m_world, m_space, 0, answer); });
+            co_await ChooseSpace();
+            co_await SendRequest("EnterScene",
+                                 [this](auto answer) { Manager().EnterScene(m_world, m_space, 0, answer); });
             break;
         } catch (const std::exception& error) {
-            engine::LogException("Way into the world", error);
+            engine::LogException("Can't enter the world, trying again", error);
             UI::Utils::ShowTips("way_blocked");
         }
         co_await engine::Seconds(Pause);
     }
-    co_await Stay();
+    co_await AwaitSessionEnd();
 }
 
-engine::Task<> Session::Stay() {
-    // A soft reset ends the session without an event.
+engine::Task<> Session::AwaitSessionEnd() {
+    // Check this every second, because MetaEntrance::Initialize() ends the session without an event.
     while (ServiceManager::Get<IWorldService>()->GetCurrentPlayer()) co_await engine::Seconds(1);
     co_await LogIn(Pause);
 }
 
 engine::Task<> Session::ChooseRole() {
     const auto list = [](auto answer) { Manager().GetRoleList(answer); };
-    const JsonData roles = JsonData::Parse(co_await Ask("GetRoleList", list));
+    const JsonData roles = JsonData::Parse(co_await SendRequest("GetRoleList", list));
     const JsonData* entries = roles.GetValue("List");
     if (entries && !entries->Elements().empty()) co_return;
     co_await CreateRole();
-    // The list makes the new role the current one.
-    co_await Ask("GetRoleList", list);
+    // Request the list of roles again: its response makes the new role the current one.
+    co_await SendRequest("GetRoleList", list);
 }
 
 engine::Task<std::string> Session::ChooseName() {
     const engine::Settings& settings = engine::Settings::Get();
     const std::string wanted = settings.isGuest ? "" : settings.user;
     std::string name = wanted.empty() ? RandomRoleName() : wanted;
-    // The server refuses a name that somebody has.
+    // Try several names, because the server refuses names that are already taken.
     for (int next = 2; next < 10; ++next) {
         try {
-            co_await Ask("CheckUserName", [&](auto answer) { Manager().CheckUserName(name, answer); });
+            co_await SendRequest("CheckUserName",
+                                 [&](auto answer) { Manager().CheckUserName(name, answer); });
             break;
         } catch (const std::exception& error) {
-            engine::LogException("Role name", error);
+            engine::LogException("Can't use the name for the new role", error);
         }
-        // Where everybody has the same name, any other will do in the end.
+        // First add a number to the wanted name. If all numbers are taken too, use a random name.
         name = wanted.empty() || next == 9 ? RandomRoleName() : wanted + engine::ToText(next);
     }
     co_return name;
 }
 
 engine::Task<> Session::CreateRole() {
-    // Anything that differs from device to device.
+    // Choose gender and look by a hash of the account id, so that they differ between users.
     const uint64_t number = std::hash<std::string>()(GlobalData::Instance().vr_account_id.value_or(""));
     const int32_t gender = static_cast<int32_t>(number % 2);
     const std::string name = co_await ChooseName();
@@ -292,27 +306,30 @@ engine::Task<> Session::CreateRole() {
     using Telvo::Zuzi::QEL::Config::Define::Avatar::AvatarDefine;
     const uint64_t body =
         isWoman ? AvatarDefine::AVATAR_STANDARD_FEMALE_ID : AvatarDefine::AVATAR_STANDARD_MALE_ID;
-    const auto look = engine::Background([number, isWoman, assets = engine::folders::Content() + "/assets"] {
-        return outside::looks::Composer({assets}).Make(number, isWoman);
-    });
+    const auto look =
+        engine::RunInBackground([number, isWoman, assets = engine::folders::Content() + "/assets"] {
+            return outside::looks::LookGenerator({assets}).MakePerson(number, isWoman);
+        });
     const outside::looks::Person person = co_await look;
-    co_await Ask("CreateRole", [&](auto answer) {
+    co_await SendRequest("CreateRole", [&](auto answer) {
         Manager().CreateRole(name, body, gender, 0, "", person.Equipment(), person.Surface(), answer);
     });
 }
 
-engine::Task<> Session::ChoosePlace() {
+engine::Task<> Session::ChooseSpace() {
     const auto idsIn = [](const std::string& answer) {
         std::vector<uint64_t> ids;
         const JsonData list = JsonData::Parse(answer);
         for (const JsonData& entry : list.At("list").Elements()) ids.push_back(entry.At("id").AsUnsigned());
         return ids;
     };
-    m_world = idsIn(co_await Ask("GetWorldList", [](auto answer) { Manager().GetWorldList(answer); })).at(0);
+    m_world = idsIn(co_await SendRequest("GetWorldList", [](auto answer) {
+                  Manager().GetWorldList(answer);
+              })).at(0);
     const auto list = [this](auto answer) { Manager().GetSpaceList(m_world, answer); };
-    const std::vector<uint64_t> spaces = idsIn(co_await Ask("GetSpaceList", list));
+    const std::vector<uint64_t> spaces = idsIn(co_await SendRequest("GetSpaceList", list));
     m_first = spaces.at(0);
-    const uint64_t left = std::exchange(m_left, 0);
+    const uint64_t left = std::exchange(m_returnTo, 0);
     m_space = std::ranges::find(spaces, left) != spaces.end() ? left : m_first;
 }
 

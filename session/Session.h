@@ -5,16 +5,18 @@
 #include "client/core/MessageNames.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/checks/LoginErrorWindow.h"
-#include "engine/scene/Answer.h"
-#include "session/Loading.h"
+#include "engine/scene/AwaitableCallback.h"
+#include "session/LoadingScreen.h"
 
 namespace Hotfix {
 
-/// Drives the session: into the worlds, to a role, into a space, and again whenever the connection was lost.
+/// Brings the user from the sign-in into a space: logs in to the world server, chooses a role (a character of
+/// the account) and a space, and enters the space. Does all of this again each time the connection was lost.
 ///
-/// LogIn() starts it; from there on core events lead on: "LoginSuccessed" to GoIn(),
-/// "EnterWorldSpaceSuccessed" to EnterSpace(), which Arrival.cpp holds. Orders.cpp passes on what the client
-/// asks of the world servers.
+/// LogIn() is the first step. After that, core events start the next steps: "LoginSuccessed" starts
+/// EnterWorld(), and "EnterWorldSpaceSuccessed" starts EnterSpace(). Session.cpp has the way into the world,
+/// Arrival.cpp the way into a space. ForwardedRequests.cpp sends requests of other parts of the client to the
+/// world server.
 class Session : public engine::Component {
 public:
     void OnCreated() override;
@@ -26,75 +28,87 @@ private:
     static NetworkManager& Manager() { return *NetworkManager::Instance(); }
 
     void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
-    /// Nobody has answered. Once may be chance; then the user has to hear of it.
-    void CountSilence();
-    void TellOfDelay();
-    /// To the world login, and on until that has led to something.
+    /// Counts a login without a response. From the second one in a row on, tells the user about the delay.
+    void CountTimeout();
+    void ShowDelayToast();
+    /// After `pause` seconds, signs the user in and logs in to the world server; tries again after errors.
+    /// Then waits for the result of the login, which arrives as an event that ends this task. Tells the user
+    /// if that takes long.
     engine::Task<> LogIn(double pause);
-    /// Only where nobody is signed in any more; then to the world login.
+    /// Signs the user in if necessary, and then starts the login to the world server.
     engine::Task<> SignIn();
-    /// Answers why the servers give none, as JSON; empty when there is one, and when nobody has answered.
+    /// Requests a token for the world server, unless there is one already. If the server refuses the request,
+    /// returns its reason as JSON. Otherwise, returns an empty text, even if there was no response.
     engine::Task<std::string> FetchToken();
-    /// Until the user wants to try again.
-    engine::Task<> TellRefusal(std::string refusal);
-    /// After the login: a role, then the first space, or the one in which the connection was lost.
-    engine::Task<> GoIn();
-    /// Runs on for as long as the session lasts, then goes to the world login.
-    engine::Task<> Stay();
+    /// Shows `refusal`, the server's reason for not sending a token. Then waits until the user wants to try
+    /// again.
+    engine::Task<> ShowRefusal(std::string refusal);
+    /// Continues after the login: creates a role, the user's character, if there is none yet, and asks the
+    /// server to let the player into a space. That's the space where the connection was lost, or else the
+    /// first one in the server's list.
+    engine::Task<> EnterWorld();
+    /// Waits until the session with the world server ends, then logs in again.
+    engine::Task<> AwaitSessionEnd();
     engine::Task<> ChooseRole();
     engine::Task<> CreateRole();
     engine::Task<std::string> ChooseName();
-    engine::Task<> ChoosePlace();
-    /// Sends a request and gives its answer. A refusal is thrown.
-    static engine::Task<std::string> Ask(std::string what,
-                                         std::function<void(NetworkManager::Answer)> request);
+    engine::Task<> ChooseSpace();
+    /// Sends a request and returns the text of the response. Throws if the server refuses the request or
+    /// doesn't respond. `what` names the request in the error message.
+    static engine::Task<std::string> SendRequest(std::string what,
+                                                 std::function<void(NetworkManager::Answer)> request);
 
     // --- Arrival.cpp
 
-    /// Once the server let the own player in: shows the space and stands there. When that fails, the user
-    /// tries again or goes back; and when that fails too, tries again or leaves the program.
+    /// Called when the server has let the local player into a space. Loads the space and places the player
+    /// there. If that fails, the user can try again or go back to the last space. If going back fails too,
+    /// they can try again or quit.
     engine::Task<> EnterSpace();
-    /// Wherever the way to a space has come to: nothing of it appears any more.
+    /// Cancels EnterSpace() at any point, so that the space doesn't appear later.
     void StopLoading();
-    engine::Task<> Arrive();
-    /// With all that its package has to bring.
+    engine::Task<> LoadSpace();
+    /// Downloads the space's package if necessary, and opens the space's scene.
     engine::Task<> OpenScene();
-    /// The space from which the user came; 0 when there is none.
-    uint64_t WayBack() const;
-    engine::Task<> GoBack();
-    /// What NPCs are made from. The registries go with the scene.
-    engine::Task<> ShowTemplates();
-    engine::Task<> ShowTargets();
+    /// Returns the id of the space that the user can go back to; 0 if there is none.
+    uint64_t PreviousSpace() const;
+    engine::Task<> EnterPreviousSpace();
+    /// Loads and registers the templates for NPCs. Each space needs this again, because the registry is
+    /// destroyed with the scene.
+    engine::Task<> LoadNpcTemplates();
+    engine::Task<> LoadTeleportTargets();
     engine::Task<> MakeOwnPlayer(engine::SceneObject& rig);
-    /// After a lost line: what the user and the others have missed of each other's moves.
-    engine::Task<> CatchUp();
+    /// Updates positions after a short loss of the connection: sends the local player's position, and ends
+    /// jumps of other players.
+    engine::Task<> SyncMoves();
 
-    // --- Orders.cpp
-    void TakeOrders();
+    // --- ForwardedRequests.cpp
+    void ForwardRequests();
     void OnMovePlayer(const std::shared_ptr<Message::MovePlayer>& move);
     void OnSyncPlayerPose(const std::shared_ptr<Message::SyncPlayerPose>& pose);
     void OnSyncObject(const std::shared_ptr<Message::SyncObject>& order);
     void OnDestroyObject(const std::shared_ptr<Message::DestroyObject>& order);
 
     uint64_t m_world = 0, m_space = 0;
-    /// Where everybody arrives first.
+    /// Id of the space where users arrive after the sign-in.
     uint64_t m_first = 0;
-    /// The one in which the rig stands, and whether the connection has been lost there.
-    uint64_t m_stands = 0;
+    /// `m_standsIn`: id of the space where the local player is; 0 if there is none. `m_lost`: whether the
+    /// connection was lost while the player was in this space.
+    uint64_t m_standsIn = 0;
     bool m_lost = false;
-    /// Where to go back to after a lost connection; 0 once that has been tried.
-    uint64_t m_left = 0;
-    /// A login was, and none has succeeded since.
+    /// Id of the space to enter again after a lost connection; 0 if there is none or if it has been tried.
+    uint64_t m_returnTo = 0;
+    /// Whether the server has refused a login since the last successful one.
     bool m_refused = false;
     bool m_signedOut = false;
-    /// Logins in a row that nobody answered.
-    int m_silences = 0;
-    Telvo::Zuzi::QEL::MetaEntrance::LoginErrorWindow m_trouble;
-    /// The space's description stands, or failed to.
-    engine::Answer<> m_built;
+    /// Number of logins in a row without a response.
+    int m_timeouts = 0;
+    Telvo::Zuzi::QEL::MetaEntrance::LoginErrorWindow m_loginError;
+    /// Completed when SCLauncher has created the objects that the server describes for the space, or has
+    /// failed to.
+    engine::AwaitableCallback<> m_objectsLoaded;
     bool m_triesAgain = false;
     engine::TaskHandle m_login, m_loading, m_tables;
-    std::shared_ptr<Loading> m_screen;
+    std::shared_ptr<LoadingScreen> m_screen;
 };
 
 }  // namespace Hotfix

@@ -13,27 +13,29 @@ namespace Hotfix {
 
 namespace MetaCore = Telvo::Zuzi::QEL::MetaCore;
 
-/// The card of a view at the user's side: one is open at a time, and whichever opens closes the one before.
-/// So does the way to another space.
+/// A panel at the side of the screen. Only one side panel can be open: it closes when another one opens, and
+/// when the user goes to another space.
 ///
-/// The content part "SidePanel" has it. With a headset on nobody sees two views beside each other, so the
-/// menu's list and the guide are side panels there, too.
+/// The panels that are built from content/parts/SidePanel.json have this component. In a headset, the menu's
+/// list and the guide for new users have it, too: the user can't see two views side by side there.
 class SidePanel : public engine::Component {
 public:
-    /// One has opened.
+    /// Raised when a side panel has opened.
     static inline engine::Event<> onOpened;
-    /// Closes it; without one its button "Close" does.
+    /// Called by Close() to close the panel. If it's empty, Close() clicks the button "Close" instead.
     engine::Delegate<void()> close;
-    /// By how much it hangs elsewhere with a headset on: nearer to the middle, and above the keyboard.
+    /// Offset that is added to the panel's position in a headset. It moves the panel nearer to the middle,
+    /// and above the keyboard.
     engine::Vector2 inHeadset;
 
-    /// The open one.
-    static engine::Maybe<SidePanel> Find() {
+    /// Returns the open side panel, or null.
+    static engine::Maybe<SidePanel> FindOpen() {
         return s_last && s_last->ActiveAndEnabled() ? s_last.Get() : nullptr;
     }
 
-    /// On a screen it makes room for the menu, and comes back.
-    void StandLeft(bool left) {
+    /// Moves the panel to the left side of the screen to make room for the menu's list, or back to the right
+    /// side. Not for headsets.
+    void PlaceOnLeft(bool left) {
         constexpr float Margin = 32;
         engine::RectangleTransform& place = *engine::RectangleTransform::Of(Owner());
         const float screen = engine::RectangleTransform::Of(*Owner().Parent())->Rect().width;
@@ -41,13 +43,14 @@ public:
         if (place.AnchoredPosition().x != x) place.SetAnchoredPosition({x, place.AnchoredPosition().y});
     }
 
-    /// The space in which the user is.
-    static uint64_t Here() {
+    /// Returns the id of the space where the user is; 0 if they aren't in a space.
+    static uint64_t CurrentSpaceId() {
         const auto& space = MetaCore::NetworkManager::Instance()->CurrentSpace;
         return space ? space->Id : 0;
     }
-    /// The user has gone to another space. A lost line leads back to where they were, and they go on there.
-    bool IsLeftBehind() const { return m_space != Here(); }
+    /// Returns whether the user has gone to another space since the panel was opened. After a lost
+    /// connection, the user comes back to the same space, and the panel stays open.
+    bool HasSpaceChanged() const { return m_space != CurrentSpaceId(); }
 
     void Close() {
         if (!ActiveAndEnabled()) return;
@@ -61,13 +64,14 @@ public:
             place.SetAnchoredPosition(place.AnchoredPosition() + inHeadset);
         }
         const auto moved = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
-            if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed && IsLeftBehind())
+            if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed &&
+                HasSpaceChanged())
                 Close();
         };
         engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, moved}, true);
     }
     void OnEnabled() override {
-        m_space = Here();
+        m_space = CurrentSpaceId();
         const engine::Ref<SidePanel> before = std::exchange(s_last, this);
         onOpened.Raise();
         if (before && before != this) before->Close();
@@ -77,7 +81,7 @@ public:
 
 private:
     static inline engine::Ref<SidePanel> s_last;
-    /// Where it was opened.
+    /// Id of the space where the panel was opened.
     uint64_t m_space = 0;
 };
 

@@ -14,21 +14,22 @@ namespace Hotfix {
 
 namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
 
-/// Of the buttons in a screen's top right corner, from its edge.
+/// Horizontal middle of the buttons at the top right of the screen, in canvas units relative to the screen's
+/// right edge.
 constexpr float CornerMiddle = -250;
 
-/// For what holds these buttons. With a headset on they come below the windows, in the middle, where one has
-/// them in view whatever is open.
-inline void PlaceCorner(engine::SceneObject& corner) {
+/// In a headset, moves `corner`, the object with the buttons at the top right of the screen, to the middle
+/// below the windows. There, the buttons stay visible whatever is open. Without a headset, does nothing.
+inline void CentreInHeadset(engine::SceneObject& corner) {
     if (!Telvo::APPFramework::Utility::App::IsVR()) return;
     engine::RectangleTransform& place = *engine::RectangleTransform::Of(corner);
     place.SetAnchors({0.5f, 0}, {0.5f, 0});
     place.SetAnchoredPosition({-CornerMiddle, 0});
 }
 
-/// For one of these buttons whose view opens behind windows. They cover it on a screen; with a headset on
-/// they don't, and it's gone as long as one is open.
-inline engine::Task<> GiveWayToWindows(engine::Ref<engine::SceneObject> button) {
+/// In a headset, hides `button` while a window is open, because the button's view would open behind that
+/// window. Not needed without a headset, because windows then cover the button.
+inline engine::Task<> HideBehindWindows(engine::Ref<engine::SceneObject> button) {
     using namespace Telvo::Zuzi::QEL::UI;
     while (button && Telvo::APPFramework::Utility::App::IsVR()) {
         button->SetActive(!UIManager::Instance()->HasShowingWindow<BaseUI>());
@@ -36,14 +37,15 @@ inline engine::Task<> GiveWayToWindows(engine::Ref<engine::SceneObject> button) 
     }
 }
 
-/// A panel that the user has for as long as they stand in a space, except while the guide needs the screen.
-/// It is made behind the first loading screen, and comes with the space.
+/// A panel that is visible while the user is in a space, except while the guide for new users needs the
+/// screen. The panel is created behind the first loading screen, and appears together with the space.
 class SpacePanel {
 public:
-    /// The owner holds this object. `path` is the panel's asset, and `wire` gets the panel once it's there.
-    /// `belongs` answers whether the present space has it; without one all have.
-    void Begin(engine::Component& owner, std::string path, std::function<void(engine::SceneObject&)> wire,
-               std::function<bool()> belongs = nullptr) {
+    /// Sets up the panel. Call this once. `owner`: the component that has this object as a member. `path`:
+    /// path of the panel's view. `wire`: called with the panel when it has loaded. `belongs`: returns whether
+    /// the current space has this panel; if null, every space has it.
+    void Init(engine::Component& owner, std::string path, std::function<void(engine::SceneObject&)> wire,
+              std::function<bool()> belongs = nullptr) {
         m_owner = &owner;
         m_path = std::move(path);
         m_wire = std::move(wire);
@@ -51,39 +53,39 @@ public:
         const auto follow = [this, &owner](engine::Topic<bool> topic, bool& condition) {
             const auto change = [this, &condition](bool holds) {
                 condition = holds;
-                Place();
+                Update();
             };
             engine::MessageBus::Get().Subscribe(topic, {&owner, change}, true);
         };
         const auto prepare = [this](const std::shared_ptr<Message::CoreEvent>& event) {
-            if (event->type == Message::CoreEventType::EnterSpace && !m_panel && Belongs()) Make();
+            if (event->type == Message::CoreEventType::EnterSpace && !m_panel && IsAvailable()) Make();
         };
         engine::MessageBus::Get().Subscribe(Message::Type::CoreEvent, {&owner, prepare}, true);
-        follow(Telvo::Zuzi::QEL::Loading::LoadingMessages::OnLoadingPanelEnd, m_stands);
+        follow(Telvo::Zuzi::QEL::Loading::LoadingMessages::OnLoadingPanelEnd, m_hasArrived);
         follow(Telvo::Zuzi::QEL::BeginnerGuide::GuideMessages::BeginnerGuideShowMainUI, m_wanted);
     }
-    /// Until the user stands in a space again.
-    void Leave() {
-        m_stands = false;
-        Place();
+    /// Hides the panel until the user has arrived in a space again.
+    void Hide() {
+        m_hasArrived = false;
+        Update();
     }
 
-    /// For a headset's user who has turned or gone elsewhere: the UI comes before them, as it does for the
-    /// first view that opens. A window keeps it where it is.
-    void ComeAlong() {
+    /// In a headset, moves the UI in front of the user. Call this when the user has turned or moved. Does
+    /// nothing while a window or another panel is open, because the user may be stepping up to it.
+    void MoveToUser() {
         const auto views = Telvo::Zuzi::QEL::UI::UIManager::Instance();
         if (m_panel && m_panel->Active() && views->GetUIWindowCount() + views->GetUIPanelCount() == 0)
             views->Open(m_panel.Get());
     }
 
-    /// None before it was loaded.
+    /// Returns the panel's object; null until it has loaded.
     engine::Maybe<engine::SceneObject> Object() const { return m_panel.Get(); }
 
 private:
-    bool Belongs() const { return !m_belongs || m_belongs(); }
-    void Place() {
+    bool IsAvailable() const { return !m_belongs || m_belongs(); }
+    void Update() {
         const auto views = Telvo::Zuzi::QEL::UI::UIManager::Instance();
-        const bool shown = m_stands && m_wanted && Belongs();
+        const bool shown = m_hasArrived && m_wanted && IsAvailable();
         if (m_panel) return shown ? views->Open(m_panel.Get()) : views->Close(m_panel.Get());
         if (shown) Make();
     }
@@ -92,7 +94,7 @@ private:
             if (!panel) return;
             m_panel = &panel->Owner();
             m_wire(panel->Owner());
-            Place();
+            Update();
         };
         Telvo::Zuzi::QEL::UI::UIManager::Instance()->OpenPanel(m_path, {m_owner.Get(), take});
     }
@@ -102,7 +104,7 @@ private:
     std::function<void(engine::SceneObject&)> m_wire;
     std::function<bool()> m_belongs;
     engine::Ref<engine::SceneObject> m_panel;
-    bool m_stands = false, m_wanted = true;
+    bool m_hasArrived = false, m_wanted = true;
 };
 
 }  // namespace Hotfix

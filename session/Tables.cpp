@@ -26,25 +26,27 @@ namespace MetaCore = Telvo::Zuzi::QEL::MetaCore;
 
 namespace {
 
-/// By full name.
+/// Returns the full type names of `Tables`, by which LoadAllConfig() knows them.
 template <typename... Tables>
-std::vector<std::string> Names() {
+std::vector<std::string> TypeNames() {
     return {engine::TypeName<Tables>()...};
 }
 
-/// Large ones, and those that few visits need.
-std::vector<std::string> Delayed() {
-    return Names<BackPack::ClothingPropsModelsZData, NavMap::TamsuPathData, DiZO::DiZOFloorDataList,
-                 ISV::MansionList, ISV::IsvItemDataList,
-                 // Whoever dresses or edits an avatar asks for them.
-                 Looks::AvatarShaderCfg, Looks::AvatarShaderCfgCompatible, Looks::CharacterRandomAvatarData,
-                 Looks::AvatarModelHandlerData, Looks::CustomizationAvatarHandlerData,
-                 Looks::TemplateAvatarHandlerData, Looks::CustomizationAvatarControlData,
-                 Looks::CustomizationAvatarInitEquipData, Looks::CustomizationAvatarFaceNodeData,
-                 Looks::EquipBones, Looks::SpecialCharacterEditorData>();
+/// Returns the names of tables that are loaded only when they're needed: large ones, and those that are
+/// rarely used.
+std::vector<std::string> DelayedTables() {
+    return TypeNames<BackPack::ClothingPropsModelsZData, NavMap::TamsuPathData, DiZO::DiZOFloorDataList,
+                     ISV::MansionList, ISV::IsvItemDataList,
+                     // Needed only when an avatar is dressed or edited.
+                     Looks::AvatarShaderCfg, Looks::AvatarShaderCfgCompatible,
+                     Looks::CharacterRandomAvatarData, Looks::AvatarModelHandlerData,
+                     Looks::CustomizationAvatarHandlerData, Looks::TemplateAvatarHandlerData,
+                     Looks::CustomizationAvatarControlData, Looks::CustomizationAvatarInitEquipData,
+                     Looks::CustomizationAvatarFaceNodeData, Looks::EquipBones,
+                     Looks::SpecialCharacterEditorData>();
 }
 
-/// The table's lists may have gaps.
+/// Returns one of the texts at random. Ignores empty texts, which the table's lists may contain.
 std::string OneOf(std::vector<std::string> texts) {
     std::erase(texts, "");
     return texts.empty() ? "" : engine::Random::OneOf(texts);
@@ -54,7 +56,7 @@ std::string OneOf(std::vector<std::string> texts) {
 
 engine::Task<> LoadTables() {
     const auto tables = Config::Protocol::ConfigManagerFactory::Create();
-    const auto load = tables->LoadAllConfig("cfg/index.json", Delayed());
+    const auto load = tables->LoadAllConfig("cfg/index.json", DelayedTables());
     MetaCore::GlobalData::Instance().MainConfig = tables;
     AvatarClothingPropsManager::Instance().Init();
     co_await load;
@@ -65,7 +67,7 @@ std::string RandomRoleName() {
     const auto& tables = MetaCore::GlobalData::Instance().MainConfig;
     const auto parts = tables ? tables->GetConfig<RandomNameData>() : nullptr;
     const std::string name = parts ? OneOf(parts->prefix) + OneOf(parts->suffix) : "";
-    // Better a dull name than none.
+    // If there are no names, use "visitor" and a number.
     return name.empty() ? engine::Format("访客{0}", engine::Random::Range(1000, 10000)) : name;
 }
 

@@ -6,10 +6,10 @@
 
 namespace Hotfix {
 
-/// Brings the configuration tables into the session and then the icons, which need them. Once a process.
+/// Loads the configuration tables, and then the icons, which depend on them. Call this once per process.
 engine::Task<> LoadTables();
 
-/// A pleasant one of thousands; somebody else may have it.
+/// Returns one of thousands of random names. Another player may already have it.
 std::string RandomRoleName();
 
 }  // namespace Hotfix

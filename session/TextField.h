@@ -7,13 +7,14 @@
 
 namespace Hotfix {
 
-/// What stands in a field that a window has in two forms: one for keys, and one for the headset's keyboard.
+/// Returns the text of an input field. There are two kinds of fields: InputField for real keyboards, and
+/// VrInputField for the headset's virtual keyboard. All functions in this file accept both.
 inline std::string TextIn(const engine::SceneObject& field) {
     if (const auto input = field.GetComponent<engine::ui::InputField>()) return input->Text();
     return field.GetComponent<Telvo::VR::IME::VrInputField>()->TextValue();
 }
 
-/// Whoever is writing goes on behind it.
+/// Sets the text of an input field, and moves the caret to its end, so that the user can go on typing there.
 inline void SetTextIn(const engine::SceneObject& field, const std::string& text) {
     if (const auto input = field.GetComponent<engine::ui::InputField>()) {
         input->SetText(text);
@@ -21,21 +22,23 @@ inline void SetTextIn(const engine::SceneObject& field, const std::string& text)
     }
     const auto input = field.GetComponent<Telvo::VR::IME::VrInputField>();
     input->SetTextValue(text);
-    // All of it is selected now: whoever is writing would replace it with the next letter.
+    // The whole text is selected now, so the next letter would replace it. Move the caret to the end.
     input->ProcessEvent({engine::ui::KeyCode::End});
 }
 
-/// For whoever takes what was written there: letters that wait for a word to be chosen count as they stand.
-inline void FinishWord(const engine::SceneObject& field) {
+/// Call this before you use the text of an input field. If the headset's keyboard is still waiting for the
+/// user to choose a word, adds the typed letters to the text as they are.
+inline void CommitComposition(const engine::SceneObject& field) {
     const auto& keyboard = Telvo::VR::IME::Keyboard::VRKeyboard::Instance;
     if (!keyboard || !keyboard->IsComposing()) return;
-    // "Done" would close the keyboard.
+    // FinishAction::Search only ends the input. FinishAction::Done would also close the keyboard.
     if (keyboard->GetInputField() == field.GetComponent<Telvo::VR::IME::VrInputField>().Get())
         keyboard->FinishInput(Telvo::VR::IME::FinishAction::Search);
 }
 
-/// The field takes no more letters than that: of what was just written, before the caret, the end goes.
-inline void HoldLength(const engine::SceneObject& field, size_t most) {
+/// Limits the text of an input field to `most` characters. If it's too long, deletes characters in front of
+/// the caret, because the user has just typed these.
+inline void LimitLength(const engine::SceneObject& field, size_t most) {
     const std::string text = TextIn(field);
     if (text.size() <= most) return;
     std::u32string letters = engine::ToCodePoints(text);
@@ -53,7 +56,7 @@ inline void HoldLength(const engine::SceneObject& field, size_t most) {
         caret->MoveTo(end - surplus, true);
         const auto typed = field.GetComponent<Telvo::VR::IME::VrInputField>();
         if (typed->IsInteractive()) return typed->ProcessEvent(Erase);
-        // It takes no keys once the user has finished.
+        // After the user has finished the input, the field ignores the Backspace key: set the shorter text.
         letters.erase(static_cast<size_t>(end - surplus), static_cast<size_t>(surplus));
         SetTextIn(field, engine::ToUtf8(letters));
     }

@@ -22,16 +22,16 @@ using UI::UIManager;
 void User::OnCreated() {
     const auto changed = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
         using Event = MetaCore::Message::CoreEventType;
-        if (event->type == Event::LoginSuccessed) Begin();
-        if (event->type == Event::Logout) End();
+        if (event->type == Event::LoginSuccessed) CreateParts();
+        if (event->type == Event::Logout) DestroyParts();
     };
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, changed}, true);
 }
 
-void User::Begin() {
+void User::CreateParts() {
     const std::string account = MetaCore::GlobalData::Instance().vr_account_id.value_or("");
     if (m_parts && account == m_account) return;
-    if (m_parts) End();
+    if (m_parts) DestroyParts();
     m_account = account;
     m_parts = engine::SceneObject::Create("User");
     m_parts->SurviveSceneLoads();
@@ -45,10 +45,12 @@ void User::Begin() {
     m_parts->AddComponent<Theatre>();
 }
 
-void User::End() {
-    // Behind the guide the main UI comes back, and goes with the others.
-    if (m_parts) m_parts->GetComponent<Guide>()->Leave();
-    // First the views, which may still keep what was typed there: in the world, since REST has signed out.
+void User::DestroyParts() {
+    // Close the guide first: that shows the main UI again, which then closes with the other views.
+    if (m_parts) m_parts->GetComponent<Guide>()->Cancel();
+    // Close the views before the parts are destroyed, because some views save what the user has typed. That
+    // still works: the user is already signed out from the REST servers, but the world connection is still
+    // open.
     UIManager::Instance()->CloseAllWindowDestroy({});
     UIManager::Instance()->CloseAllPanelDestroy({});
     UI::Tips::DropAll();

@@ -6,12 +6,13 @@
 
 namespace Hotfix {
 
-/// Who is signed in, with all that they have, see and have asked for.
+/// Manages everything that belongs to the signed-in user, such as the menu, contacts and calls.
 ///
-/// That is an object with a component for each part, such as Contacts; Model<T>() finds them. The login makes
-/// it, and the sign-out destroys it, after all windows and panels. Tasks, subscriptions and the answers to
-/// questions end with their part, so none has to forget anything. What a part has begun elsewhere, such as a
-/// call, it ends in OnDestroyed(). A lost session keeps all of it, unless somebody else comes back.
+/// Each of these parts is a component on one scene object. The login creates this object, and the sign-out
+/// destroys it, after all windows and panels. Use UserPart<T>() to find a part. Tasks, subscriptions and
+/// callbacks of a part end when it's destroyed, so parts don't have to reset themselves for the next user.
+/// Only what a part has started elsewhere, such as a call, has to be ended in its OnDestroyed(). If the
+/// connection is lost, all parts stay, unless another user signs in afterwards.
 class User : public engine::Component {
 public:
     void OnCreated() override;
@@ -19,17 +20,17 @@ public:
     BOOST_DESCRIBE_CLASS(User, (engine::Component), (), (), ())
 
 private:
-    void Begin();
-    void End();
+    void CreateParts();
+    void DestroyParts();
 
-    /// None while nobody is signed in.
+    /// The object with all components that belong to the signed-in user; null while no user is signed in.
     engine::Ref<engine::SceneObject> m_parts;
     std::string m_account;
 };
 
-/// A part of the present user, such as Contacts.
+/// Returns a part of the signed-in user, such as Contacts. Throws if no user is signed in.
 template <typename T>
-T& Model() {
+T& UserPart() {
     static engine::Ref<T> model;
     if (!model) model = engine::Scenes::Get().FindFirst<T>();
     return *model;

@@ -3,7 +3,7 @@
 #include <stdexcept>
 #include <thread>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "engine/assets/Content.h"
 #include "engine/audio/AudioSource.h"
 #include "engine/physics/Physics.h"
@@ -11,14 +11,14 @@
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
 
-// What opening the square costs the main thread: loading it, opening it and showing two people, without
-// drawing.
+// Measures what it costs the main thread to open the town square, the first space that users enter: loading
+// the scene, activating it and creating two people. Nothing is drawn.
 
 namespace {
 
 using namespace engine;
 
-/// The longest frame on the way, in milliseconds.
+/// Opens the town square, and returns the CPU time of the longest frame in milliseconds.
 double LongestFrame() {
     Application app;
     app.clock.SetManual();
@@ -27,20 +27,20 @@ double LongestFrame() {
     physics::Start(app);
     animation::Start(app);
     render::RegisterRenderTypes();
-    app.Step();
+    app.RunFrame();
     double longest = 0;
     const auto until = [&](const auto& done) {
         while (!done()) {
-            longest = std::max(longest, bench::SecondsFor([&] { app.Step(); }) * 1000);
-            // Files are read by other threads.
+            longest = std::max(longest, bench::SecondsFor([&] { app.RunFrame(); }) * 1000);
+            // Give the threads that read files time to run.
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     };
-    const auto wait = [&](const std::shared_ptr<Loading>& load) {
+    const auto wait = [&](const std::shared_ptr<LoadRequest>& load) {
         until([&] { return !load->KeepWaiting(); });
         if (load->Status() == LoadStatus::Failed) throw std::runtime_error(load->Error());
     };
-    const auto scene = Catalog::Internal().LoadScene("Plaza", SceneMode::Single, false);
+    const auto scene = Catalog::OfClient().LoadScene("Plaza", SceneMode::Single, false);
     wait(scene);
     bool opened = false;
     app.queue.Queue([&] {
@@ -49,7 +49,7 @@ double LongestFrame() {
     });
     until([&] { return opened; });
     for (const char* person : {"Models/Avatar/Male.glb", "Models/Avatar/Female.glb"})
-        wait(Catalog::Internal().Instantiate(person));
+        wait(Catalog::OfClient().Instantiate(person));
     audio::Stop();
     return longest;
 }

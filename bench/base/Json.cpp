@@ -1,13 +1,14 @@
 #include <nlohmann/json.hpp>
 #include <random>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/Text.h"
 
 namespace {
 
-/// A list of records like those that servers send: ids, names, places, flags, small lists.
+/// Returns a JSON list of about `size` bytes. Its records are like those that servers send: ids, names,
+/// places, flags and small lists.
 std::string ManyRecords(size_t size) {
     std::mt19937_64 random(1);
     std::string text = "[";
@@ -24,8 +25,8 @@ std::string ManyRecords(size_t size) {
 const bench::Benchmark json("json", [] {
     const std::string text = ManyRecords(5'000'000);
     bench::Compare(
-        "json-read-write", 1.0, [&] { bench::Keep(engine::JsonData::Parse(text).Write()); },
-        [&] { bench::Keep(nlohmann::ordered_json::parse(text).dump()); });
+        "json-read-write", 1.0, [&] { bench::DoNotOptimise(engine::JsonData::Parse(text).Write()); },
+        [&] { bench::DoNotOptimise(nlohmann::ordered_json::parse(text).dump()); });
 });
 
 }  // namespace

@@ -1,7 +1,7 @@
 #include <filesystem>
 #include <thread>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/config/LoadSingleConfigOperation.h"
 #include "client/config/items/BackpackTypeConfig.h"
 #include "client/config/items/ItemNames.h"
@@ -11,7 +11,7 @@
 #include "engine/device/Files.h"
 #include "engine/scene/Application.h"
 
-// What the configuration tables cost at the start, beside what reading their texts costs anybody.
+// Compares loading the configuration tables, as the client does at its start, with only parsing their JSON.
 
 namespace {
 
@@ -20,7 +20,8 @@ using engine::JsonData;
 
 constexpr int Tables = 60, Rows = 1000;
 
-/// Half of the tables hold items with all their keys, the others only names.
+/// Returns the class of a table's rows. In tables with even numbers, the rows are items with all their keys.
+/// In the others, each row only has a name.
 std::string ClassOf(int table) {
     return table % 2 ? engine::TypeName<Define::BackPack::ItemType>()
                      : engine::TypeName<Define::BackPack::BackpackTypeConfig>();
@@ -68,7 +69,7 @@ std::string TextOf(int table) {
     return rows.Write();
 }
 
-/// A folder of content with nothing but the tables.
+/// A temporary content folder that contains only the configuration tables.
 class Content {
 public:
     Content() {
@@ -99,8 +100,8 @@ void Load() {
     }
     for (const auto& load : loads) {
         while (!load->IsDone()) {
-            engine::Application::Get().Step();
-            // Files are read by other threads.
+            engine::Application::Get().RunFrame();
+            // Give the threads that read files time to run.
             std::this_thread::yield();
         }
         if (!load->data) throw std::runtime_error("A table can't be loaded");
@@ -117,7 +118,8 @@ const bench::Benchmark tables("tables", [] {
         engine::assets::Start(app);
         bench::Compare("tables-load", 1.5, &Load, [&] {
             for (int i = 0; i < Tables; ++i)
-                bench::Keep(JsonData::Parse(engine::files::Read(content.root + "/" + Content::NameOf(i))));
+                bench::DoNotOptimise(
+                    JsonData::Parse(engine::files::Read(content.root + "/" + Content::NameOf(i))));
         });
     }
     engine::Settings::Get() = settings;

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/core/GlobalData.h"
 #include "client/facade/Assembly.h"
 #include "client/facade/ClientManager.h"
@@ -12,7 +12,9 @@
 #include "engine/scene/Application.h"
 #include "engine/script/ModuleTable.h"
 
-// Scripts of scenes: attached by their class names, and hearing events through the facade.
+// Compares scripts that a scene attaches by class name with scripts that are added directly. Also compares
+// events that reach scripts through the facade, their interface to the client, with events that are posted
+// directly.
 
 namespace {
 
@@ -25,14 +27,14 @@ public:
 
     void OnFrame() override { ++frames; }
     void Hear(const engine::Message& message) {
-        const auto event = message.payload.Record<VR::Vask::ClientManager::CoreEvent>();
+        const auto event = message.payload.GetShared<VR::Vask::ClientManager::CoreEvent>();
         events += event->type == "LoginSuccessed";
     }
 
     BOOST_DESCRIBE_CLASS(Counter, (VR::Vask::XRBehaviour), (), (), ())
 };
 
-/// Knows the one class as if a module had brought it.
+/// An assets manager that returns Counter for every class name, as if a downloaded module contained it.
 class Classes : public APPFramework::Impl::InternalAssetsManager {
 public:
     const engine::ScriptType* GetHotfixType(const std::string&) const override { return &m_type; }
@@ -68,7 +70,8 @@ const bench::Benchmark scripts("scripts", [] {
         object->SetActive(false);
         object->AddComponent<VR::Vask::XRBehaviourOrbix>()->scriptClassName = "Hotfix.Counter";
         object->SetActive(true);
-        // In turns: those made first would lie in the holes that earlier benchmarks have left.
+        // Create the objects of both groups alternately, so that they are equally scattered in memory.
+        // Otherwise, the first group would fill the gaps that earlier benchmarks have left.
         SceneObject::Create("object", added.root)->AddComponent<Counter>();
     }
     added.root->SetActive(false);
@@ -76,14 +79,15 @@ const bench::Benchmark scripts("scripts", [] {
     for (int round = 0; round < 40; ++round) {
         for (Group* group : {&named, &added}) {
             group->root->SetActive(true);
-            app.Step();
+            app.RunFrame();
             group->best = std::min(group->best, bench::SecondsFor([&] {
-                                       for (int i = 0; i < Frames; ++i) app.Step();
+                                       for (int i = 0; i < Frames; ++i) app.RunFrame();
                                    }));
             group->root->SetActive(false);
         }
     }
-    if (named.root->GetComponentsBelow<Counter>(true).size() != Count) throw std::logic_error("None came");
+    if (named.root->GetComponentsBelow<Counter>(true).size() != Count)
+        throw std::logic_error("Some scripts are missing");
     bench::Report("scripts-by-name", named.best / added.best, 1.2);
     APPFramework::ServiceManager::ClearService();
 });

@@ -3,7 +3,7 @@
 #include <fstream>
 #include <thread>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/framework/App.h"
 #include "client/framework/update/AssetsDownloader.h"
 #include "engine/base/Settings.h"
@@ -21,10 +21,10 @@ using Clock = std::chrono::steady_clock;
 
 double Since(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
 
-/// A client, a server, and a package of many small files.
-class World {
+/// A client, and a server with a package of `count` small files.
+class UpdateSetup {
 public:
-    explicit World(int count) {
+    explicit UpdateSetup(int count) {
         char pattern[] = "/tmp/ostrel-bench-XXXXXX";
         folder = mkdtemp(pattern);
         Settings::Get().data = folder + "/data";
@@ -34,21 +34,22 @@ public:
             files::Write(folder + "/source/" + name, std::string(10'000, static_cast<char>('a' + i % 26)));
         }
         outside::Publish(folder + "/source", folder + "/www", "1.0.0.1");
-        server.Serve("/content", folder + "/www");
+        server.ServeFolder("/content", folder + "/www");
         server.Start();
     }
-    ~World() {
+    ~UpdateSetup() {
         Settings::Get().data.clear();
         Logger::Shared().SetEnabled(true);
         files::Remove(folder);
     }
 
-    /// Frames at the usual pace; answers the longest one in seconds.
+    /// Runs 60 frames per second until the condition is true. Returns the length of the longest frame in
+    /// seconds.
     double Await(const std::function<bool()>& condition) {
         double longest = 0;
         while (!condition()) {
             const auto start = Clock::now();
-            app.Step();
+            app.RunFrame();
             longest = std::max(longest, Since(start));
             std::this_thread::sleep_until(start + std::chrono::microseconds(16'667));
         }
@@ -68,33 +69,34 @@ public:
     outside::LocalServer server;
 };
 
-/// What the plain tool needs for the same files over as many connections.
-double PlainDownload(const World& world) {
-    std::ofstream list(world.folder + "/list");
-    for (const std::string& path : files::List(world.folder + "/source"))
-        list << "url=" << world.server.Url("/content/" + path) << "\noutput=" << world.folder << "/plain/"
+/// The baseline: returns the seconds that curl needs to download the files of the package, over as many
+/// connections as the client uses.
+double PlainDownload(const UpdateSetup& setup) {
+    std::ofstream list(setup.folder + "/list");
+    for (const std::string& path : files::List(setup.folder + "/source"))
+        list << "url=" << setup.server.Url("/content/" + path) << "\noutput=" << setup.folder << "/plain/"
              << path << "\n";
     list.close();
     const std::string command =
-        "curl -s --parallel --parallel-max 4 --create-dirs -K " + world.folder + "/list 2>/dev/null";
+        "curl -s --parallel --parallel-max 4 --create-dirs -K " + setup.folder + "/list 2>/dev/null";
     const auto start = Clock::now();
     if (std::system(command.c_str()) != 0) throw std::runtime_error("curl failed");
     const double seconds = Since(start);
-    files::Remove(world.folder + "/plain");
+    files::Remove(setup.folder + "/plain");
     return seconds;
 }
 
 const bench::Benchmark update("update", [] {
-    World world(2000);
+    UpdateSetup setup(2000);
     double ours = 1e9, plain = 1e9, frame = 0;
     for (int round = 0; round < 5; ++round) {
-        plain = std::min(plain, PlainDownload(world));
+        plain = std::min(plain, PlainDownload(setup));
         files::Remove(folders::Persistent() + "/home");
-        const auto updater = world.Updater();
-        world.Check(updater);
+        const auto updater = setup.Updater();
+        setup.Check(updater);
         const auto start = Clock::now();
         updater->StartUpdate();
-        frame = world.Await([&] { return updater->isDone(); });
+        frame = setup.Await([&] { return updater->isDone(); });
         ours = std::min(ours, Since(start));
         if (!updater->ErrorMessage().empty()) throw std::runtime_error(updater->ErrorMessage());
     }
@@ -103,11 +105,11 @@ const bench::Benchmark update("update", [] {
 });
 
 const bench::Benchmark check("update-check", [] {
-    World world(10'000);
+    UpdateSetup setup(10'000);
     files::Write(folders::Persistent() + "/home/version_config.json",
-                 files::Read(world.folder + "/www/version_config.json"));
+                 files::Read(setup.folder + "/www/version_config.json"));
     double frame = 1e9;
-    for (int round = 0; round < 5; ++round) frame = std::min(frame, world.Check(world.Updater()));
+    for (int round = 0; round < 5; ++round) frame = std::min(frame, setup.Check(setup.Updater()));
     bench::Report("update-check-longest-frame-ms", frame * 1000, 4);
 });
 

@@ -8,7 +8,7 @@ extern "C" {
 #include <stdexcept>
 #include <thread>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "engine/audio/AudioSource.h"
 #include "engine/base/Settings.h"
 #include "engine/device/Folders.h"
@@ -16,7 +16,8 @@ extern "C" {
 #include "engine/media/VideoPlayer.h"
 #include "engine/scene/Application.h"
 
-// What a film costs the main thread, and how soon a jump shows its picture beside FFmpeg alone.
+// Measures what a film costs the main thread. Also compares the time to seek to a video frame with that of
+// plain FFmpeg.
 
 namespace {
 
@@ -28,13 +29,13 @@ double RealTime() {
     return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-/// The same film, opened and read with nothing but FFmpeg.
-class Plain {
+/// The baseline: opens and decodes the same film with nothing but FFmpeg.
+class PlainDecoder {
 public:
-    explicit Plain(const std::string& path) {
+    explicit PlainDecoder(const std::string& path) {
         if (avformat_open_input(&m_format, path.c_str(), nullptr, nullptr) < 0 ||
             avformat_find_stream_info(m_format, nullptr) < 0)
-            throw std::runtime_error("There is no film to measure with");
+            throw std::runtime_error("Can't open the film " + path);
         const AVCodec* codec = nullptr;
         m_stream = av_find_best_stream(m_format, AVMEDIA_TYPE_VIDEO, -1, -1, &codec, 0);
         m_codec = avcodec_alloc_context3(codec);
@@ -46,14 +47,15 @@ public:
                                   SWS_BILINEAR, nullptr, nullptr, nullptr);
         m_pixels.resize(static_cast<size_t>(width * height * 4));
     }
-    ~Plain() {
+    ~PlainDecoder() {
         sws_freeContext(m_scaler);
         avcodec_free_context(&m_codec);
         avformat_close_input(&m_format);
     }
-    Plain(const Plain&) = delete;
+    PlainDecoder(const PlainDecoder&) = delete;
 
-    /// Seconds until the picture of that moment is there as RGBA.
+    /// Seeks to the position `seconds`, and converts the video frame there to RGBA. Returns how many seconds
+    /// this took.
     double Jump(double seconds) {
         const double begin = RealTime();
         const AVStream& stream = *m_format->streams[m_stream];
@@ -85,11 +87,11 @@ private:
     std::vector<uint8_t> m_pixels;
 };
 
-/// Until it is so, a frame a time.
+/// Calls `frame` until `condition` returns true. Throws after 20 seconds.
 template <typename Frame, typename Condition>
 void Until(Frame frame, Condition condition) {
     for (const double end = RealTime() + 20; !condition(); frame()) {
-        if (RealTime() > end) throw std::runtime_error("The film doesn't go on");
+        if (RealTime() > end) throw std::runtime_error("Timed out while waiting for the film");
     }
 }
 
@@ -101,9 +103,9 @@ const bench::Benchmark filmFrame("film-frame", [] {
     const auto player = SceneObject::Create("Screen")->AddComponent<VideoPlayer>();
     player->loop = true;
     player->Open(Shown, true);
-    // Sleeps to the frame's end, as with a display.
+    // Run a frame, then sleep for the rest of its time, as a client with a display does.
     const auto frame = [&] {
-        app.Step();
+        app.RunFrame();
         std::this_thread::sleep_for(std::chrono::milliseconds(15));
     };
     Until(frame, [&] { return player->Time() > 0.5; });
@@ -111,13 +113,14 @@ const bench::Benchmark filmFrame("film-frame", [] {
     double times[180];
     int allocations = 0;
     for (double& time : times) {
-        time = bench::SecondsFor([&] { allocations += bench::AllocationsIn([&] { app.Step(); }); });
+        time = bench::SecondsFor([&] { allocations += bench::AllocationsIn([&] { app.RunFrame(); }); });
         std::this_thread::sleep_for(std::chrono::milliseconds(15));
     }
-    if (player->PictureCount() - before < 30) throw std::runtime_error("The film stands still");
+    if (player->PictureCount() - before < 30)
+        throw std::runtime_error("The film has shown too few video frames");
     double sum = 0;
     for (const double time : times) sum += time;
-    // Half of what a film and a page may cost together.
+    // Seconds that the film may take in a frame. A film and a web page together may take twice as long.
     constexpr double Limit = 0.85e-3;
     bench::Report("film-720p-main-thread", sum / std::size(times) / Limit, 1);
     bench::Report("film-allocations-a-frame", static_cast<double>(allocations) / std::size(times), 0.1);
@@ -131,22 +134,22 @@ const bench::Benchmark jumps("film-jump", [] {
     const std::shared_ptr<Film> film = Film::Open(Shown);
     Asset<Texture> picture;
     const auto frame = [&] {
-        Film::StepAll(0);
+        Film::UpdateAll(0);
         std::this_thread::sleep_for(std::chrono::microseconds(100));
     };
     Until(frame, [&] { return film->Ready(); });
-    Plain plain(folders::Content() + "/" + Shown);
+    PlainDecoder plain(folders::Content() + "/" + Shown);
     double ours = 0, alone = 0;
     for (const double place : {27.9, 11.3, 19.96, 6.64}) {
         double best = 1e9, bestAlone = 1e9;
         for (int round = 0; round < 5; ++round) {
             bestAlone = std::min(bestAlone, plain.Jump(place));
             bool sought = false;
-            film->onEvent = [&](FilmEvent event) { sought = sought || event == FilmEvent::Sought; };
+            film->onEvent = [&](FilmEvent event) { sought = sought || event == FilmEvent::FinishedSeeking; };
             const double begin = RealTime();
             film->Seek(place);
             Until(frame, [&] { return sought; });
-            film->Show(picture);
+            film->UpdateTexture(picture);
             best = std::min(best, RealTime() - begin);
         }
         ours += best;

@@ -4,7 +4,7 @@
 #include <thread>
 #include <utility>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "engine/base/Settings.h"
 #include "engine/media/web/WebPage.h"
 #include "engine/render/Texture.h"
@@ -13,7 +13,7 @@
 #include "engine/ui/widgets/Image.h"
 #include "outside/server/LocalServer.h"
 
-// What a page that moves costs the main thread.
+// Measures what an animated web page costs the main thread.
 
 namespace {
 
@@ -44,8 +44,8 @@ const bench::Benchmark pageFrame("page-frame", [] {
     int pictures = 0;
     const std::byte* shown = nullptr;
     const auto frame = [&] {
-        app.Step();
-        // Each picture has other memory than the one before it.
+        app.RunFrame();
+        // Count a new picture when the pixels have moved to another buffer.
         if (image->Picture() &&
             std::exchange(shown, image->Picture()->Bytes().data()) != image->Picture()->Bytes().data())
             ++pictures;
@@ -62,7 +62,7 @@ const bench::Benchmark pageFrame("page-frame", [] {
     for (int i = 0; i < Frames; ++i, wait())
         seconds += bench::SecondsFor([&] { allocations += bench::AllocationsIn(frame); });
     if (pictures < Frames / 6) throw std::runtime_error("The page stands still: " + std::to_string(pictures));
-    // Half of what a film and a page may cost together.
+    // Seconds that the web page may take in a frame. A film and a web page together may take twice as long.
     constexpr double Limit = 0.85e-3;
     bench::Report("page-720p-main-thread", seconds / Frames / Limit, 1);
     bench::Report("page-allocations-a-frame", static_cast<double>(allocations) / Frames, 0.1);

@@ -4,7 +4,7 @@
 #include <random>
 #include <vector>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "engine/physics/Physics.h"
 #include "engine/scene/Application.h"
 
@@ -12,7 +12,7 @@ namespace {
 
 using namespace engine;
 
-/// The same boxes in a Bullet world without an engine around it.
+/// The baseline: the same boxes in a Bullet world without our engine.
 struct PlainWorld {
     btDefaultCollisionConfiguration configuration;
     btCollisionDispatcher dispatcher{&configuration};
@@ -21,10 +21,10 @@ struct PlainWorld {
     btBoxShape box{{0.5f, 0.5f, 0.5f}};
     std::vector<std::unique_ptr<btCollisionObject>> objects;
 
-    void Add(Vector3 place) {
+    void Add(Vector3 position) {
         objects.push_back(std::make_unique<btCollisionObject>());
         objects.back()->setCollisionShape(&box);
-        objects.back()->getWorldTransform().setOrigin({place.x, place.y, place.z});
+        objects.back()->getWorldTransform().setOrigin({position.x, position.y, position.z});
         world.addCollisionObject(objects.back().get());
     }
 };
@@ -38,11 +38,11 @@ const bench::Benchmark rays("rays", [] {
     std::minstd_rand random(1);
     const auto number = [&] { return static_cast<float>(random() % 20000) / 100 - 100; };
     for (int i = 0; i < Boxes; ++i) {
-        const Vector3 place{number(), number(), number()};
+        const Vector3 position{number(), number(), number()};
         SceneObject* object = SceneObject::Create("box");
-        object->Transform().SetPosition(place);
+        object->Transform().SetPosition(position);
         object->AddComponent<BoxCollider>();
-        plain.Add(place);
+        plain.Add(position);
     }
     std::vector<Ray> all;
     for (int i = 0; i < Rays; ++i) {
@@ -54,7 +54,7 @@ const bench::Benchmark rays("rays", [] {
             int hits = 0;
             RayHit hit;
             for (const Ray& ray : all) hits += physics::Raycast(ray, hit, Length);
-            bench::Keep(hits);
+            bench::DoNotOptimise(hits);
         },
         [&] {
             int hits = 0;
@@ -65,7 +65,7 @@ const bench::Benchmark rays("rays", [] {
                 plain.world.rayTest(from, to, closest);
                 hits += closest.hasHit();
             }
-            bench::Keep(hits);
+            bench::DoNotOptimise(hits);
         });
 });
 

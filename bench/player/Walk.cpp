@@ -1,15 +1,15 @@
 #include <random>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/player/PlayerControlMessages.h"
 #include "client/player/control/PlayerJoystickController.h"
 #include "engine/assets/Content.h"
 #include "engine/physics/Physics.h"
 #include "engine/scene/Application.h"
 
-// What a frame costs in which the own player slides along a wall while the camera, with its back to another
-// one, tries every place there is: beside the questions to the physics world that this takes, next to
-// nothing.
+// Measures a frame in which the local player slides along a wall. The camera has its back to another wall,
+// and so tries every possible distance from the player. Such a frame should take hardly longer than the
+// physics queries that it needs.
 
 namespace {
 
@@ -30,8 +30,9 @@ SceneObject* Box(const char* layer, Vector3 middle, Vector3 size) {
     return box;
 }
 
-/// The questions of one such frame, of somebody who stands there.
-int Ask(Vector3 feet, const PlayerJoystickController& walk) {
+/// The baseline with which the benchmark compares the player's code: makes only the physics queries of a
+/// frame in which the player slides along a wall. `feet`: the player's position. Returns the number of hits.
+int QueryPhysics(Vector3 feet, const PlayerJoystickController& walk) {
     constexpr float Reach = 0.2f + 5 / 60.0f, Radius = 0.2f, Step = 0.2f;
     const uint32_t wall = walk.wallLayer, view = wall | layers::Mask(30) | layers::Mask(11);
     const Vector3 waist = feet + Vector3{0, 0.5f, 0}, head = feet + Vector3{0, 1.6f, 0};
@@ -41,8 +42,8 @@ int Ask(Vector3 feet, const PlayerJoystickController& walk) {
     hits += physics::Raycast({waist, Vector3::Right()}, hit, Reach, wall);
     hits += physics::Raycast({feet + Vector3{0, 2, 0}, -Vector3::Up()}, hit, 20, walk.groundLayer);
     for (float away = 2; away > 0.1f; away -= Step) {
-        const Vector3 place = head - Vector3::Forward() * away, way = waist - place;
-        hits += physics::SphereCast({place, way.Normalised()}, Radius, hit, way.Length(), view);
+        const Vector3 position = head - Vector3::Forward() * away, way = waist - position;
+        hits += physics::SphereCast({position, way.Normalised()}, Radius, hit, way.Length(), view);
         hits += physics::SphereCast({waist, -way.Normalised()}, Radius, hit, way.Length(), view);
     }
     return hits;
@@ -71,19 +72,20 @@ const bench::Benchmark walk("walk", [] {
     walks->moveJoystick = rig->AddComponent<Stick>();
     SceneObject::Create("Avatar", rig)->AddComponent<NetworkAvatar>();
     app.bus.Post(PlayerControlMessages::ControlPlayerCollider, true);
-    app.Step(1 / 60.0);
+    app.RunFrame(1 / 60.0);
 
     bench::Compare(
         "walk-frame-among-10000-colliders", 1.5,
         [&] {
             rig->Transform().SetPosition({});
-            for (int i = 0; i < Frames; ++i) app.Step(1 / 60.0);
+            for (int i = 0; i < Frames; ++i) app.RunFrame(1 / 60.0);
         },
         [&] {
             int hits = 0;
-            // Where the others pass by.
-            for (int i = 0; i < Frames; ++i) hits += Ask({0.024f * static_cast<float>(i), 0, 0.058f}, *walks);
-            bench::Keep(hits);
+            // Query at the positions that the player passes in the function above.
+            for (int i = 0; i < Frames; ++i)
+                hits += QueryPhysics({0.024f * static_cast<float>(i), 0, 0.058f}, *walks);
+            bench::DoNotOptimise(hits);
         });
 });
 

@@ -10,7 +10,7 @@ namespace {
 
 Calls g_calls;
 
-/// A function that only counts how often it was called.
+/// Replaces a driver function with one that only counts its calls.
 template <size_t Calls::*Count, typename... Args>
 void SetCounter(void (*&function)(Args...)) {
     function = [](Args...) { ++(g_calls.*Count); };
@@ -57,19 +57,19 @@ std::vector<Asset<Material>> DrawingScene::Materials(size_t count) const {
     return materials;
 }
 
-SceneObject* DrawingScene::Add(const Asset<Mesh>& mesh, const Asset<Material>& material, Vector3 place) {
+SceneObject* DrawingScene::Add(const Asset<Mesh>& mesh, const Asset<Material>& material, Vector3 position) {
     SceneObject* object = SceneObject::Create("Thing");
-    object->Transform().SetPosition(place);
+    object->Transform().SetPosition(position);
     const auto renderer = object->AddComponent<MeshRenderer>();
     renderer->SetMesh(mesh);
     renderer->SetSharedMaterials({material});
     return object;
 }
 
-Calls DrawingScene::Silence() {
+Calls DrawingScene::StubDriver() {
     for (int i = 0; i < 3; ++i) Draw();
     m_driver = gl;
-    gl = GlFunctions::Nothing();
+    gl = GlFunctions::NoOps();
     const GlFunctions quiet = gl;
     gl.DrawElements = [](GLenum, GLsizei, GLenum, const void*) { ++g_calls.draws, ++g_calls.objects; };
     gl.DrawElementsInstanced = [](GLenum, GLsizei, GLenum, const void*, GLsizei count) {

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <chrono>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "bench/render/DrawingScene.h"
 
 using namespace engine;
@@ -12,12 +12,12 @@ namespace {
 
 constexpr int Rounds = 20;
 
-/// What shaders take of an object: three rows of its matrix, and eight other numbers.
+/// What shaders need to know of an object: three rows of its matrix, and eight other numbers.
 struct Rows {
     float numbers[20];
 };
 
-/// What an object costs at the least: its matrix from where it stands, and the rows.
+/// The least that a renderer needs for an object: its place in the world, and the data for shaders.
 struct FlatObject {
     Vector3 position, scale = Vector3::One();
     Quaternion rotation;
@@ -48,34 +48,35 @@ const Benchmark objects("render-objects", [] {
         things.push_back(&scene.Add(box, materials[i % 50], place)->Transform());
         flat[i].position = place;
     }
-    const Calls calls = scene.Silence();
+    const Calls calls = scene.StubDriver();
     std::vector<Rows> shown(calls.objects);
     float angle = 0;
     Compare(
         "render-1000-objects-50-materials", 3,
         [&] {
             for (int round = 0; round < Rounds; ++round) {
-                const Quaternion turn = Quaternion::AngleAxis(angle += 1, Vector3::Up());
-                for (size_t i = 0; i < Moving; ++i) things[i * (Count / Moving)]->SetLocalRotation(turn);
+                const Quaternion rotation = Quaternion::AngleAxis(angle += 1, Vector3::Up());
+                for (size_t i = 0; i < Moving; ++i) things[i * (Count / Moving)]->SetLocalRotation(rotation);
                 scene.Draw();
             }
         },
         [&] {
             for (int round = 0; round < Rounds; ++round) {
-                const Quaternion turn = Quaternion::AngleAxis(angle += 1, Vector3::Up());
+                const Quaternion rotation = Quaternion::AngleAxis(angle += 1, Vector3::Up());
                 for (size_t i = 0; i < Count; i += Count / Moving)
-                    places[i] = Matrix::Place(flat[i].position, turn, flat[i].scale);
+                    places[i] = Matrix::Compose(flat[i].position, rotation, flat[i].scale);
                 for (size_t i = 0; i < Count; ++i) WriteRows(places[i], flat[i].rows);
-                // What is drawn in one call has to stand side by side, for each view anew.
+                // A draw call needs the data of its objects side by side in memory, so copy the data for each
+                // view.
                 for (size_t i = 0; i < shown.size(); ++i) shown[i] = flat[i % Count].rows;
-                Keep(shown);
+                DoNotOptimise(shown);
                 MakeCalls(calls);
             }
         });
 });
 
 const Benchmark figures("render-figures", [] {
-    // More than the processor's own memory holds.
+    // Use so many bones that they don't fit into the processor's cache.
     constexpr size_t Figures = 500, Bones = 60;
     DrawingScene scene;
     const Asset<Mesh> body = scene.Box(0.3f);
@@ -91,7 +92,7 @@ const Benchmark figures("render-figures", [] {
         const auto renderer = figure->AddComponent<SkinnedMeshRenderer>();
         renderer->SetMesh(body);
         renderer->SetSharedMaterials({materials[f % 10]});
-        // Limbs of five bones each.
+        // Each limb is a chain of five bones.
         SceneObject* parent = figure;
         for (size_t b = 0; b < Bones; ++b) {
             parent = SceneObject::Create("Bone", b % 5 == 0 ? figure : parent);
@@ -100,7 +101,7 @@ const Benchmark figures("render-figures", [] {
         }
         renderer->SetRootBone(bones[f * Bones]);
     }
-    const Calls calls = scene.Silence();
+    const Calls calls = scene.StubDriver();
     std::vector<Matrix> world(flat.size());
     const Matrix pose;
     float angle = 0;
@@ -109,7 +110,7 @@ const Benchmark figures("render-figures", [] {
         [&] {
             for (int round = 0; round < Rounds / 4; ++round) {
                 const Quaternion turn = Quaternion::AngleAxis(angle += 0.1f, Vector3::Up());
-                // They walk, and then clips move their bones.
+                // Turn the figures as if they walked. Then turn their bones, as animation clips do.
                 for (Transform* figure : figures) figure->SetLocalRotation(turn);
                 for (Transform* bone : bones) bone->SetLocalRotation(turn);
                 scene.Draw();
@@ -120,13 +121,13 @@ const Benchmark figures("render-figures", [] {
                 const Quaternion turn = Quaternion::AngleAxis(angle += 0.1f, Vector3::Up());
                 for (size_t i = 0; i < flat.size(); ++i) {
                     flat[i].rotation = turn;
-                    const Matrix local = Matrix::Place(flat[i].position, flat[i].rotation, flat[i].scale);
+                    const Matrix local = Matrix::Compose(flat[i].position, flat[i].rotation, flat[i].scale);
                     Matrix skin;
                     Combine(i % 5 == 0 ? pose : world[i - 1], local, world[i]);
                     Combine(world[i], pose, skin);
                     WriteRows(skin, flat[i].rows);
                 }
-                Keep(flat);
+                DoNotOptimise(flat);
                 MakeCalls(calls);
             }
         });
@@ -140,10 +141,10 @@ const Benchmark hidden("render-hidden", [] {
         for (int i = 0; i < 1000; ++i)
             scene->Add(box, materials[static_cast<size_t>(i) % 50], PlaceInView(i));
         for (int i = 0; i < behind; ++i) {
-            const Vector3 place = PlaceInView(i % 1000);
-            scene->Add(box, materials[0], {place.x, place.y, -200 - static_cast<float>(i / 1000)});
+            const Vector3 position = PlaceInView(i % 1000);
+            scene->Add(box, materials[0], {position.x, position.y, -200 - static_cast<float>(i / 1000)});
         }
-        scene->Silence();
+        scene->StubDriver();
         return scene;
     };
     double best[2] = {1e9, 1e9};

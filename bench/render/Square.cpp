@@ -1,8 +1,8 @@
 #include <map>
 
-#include "bench/Ratio.h"
-#include "bench/render/Drawn.h"
-#include "bench/render/Place.h"
+#include "bench/Benchmark.h"
+#include "bench/render/DrawCounter.h"
+#include "bench/render/SceneBenchmark.h"
 #include "engine/assets/Catalog.h"
 #include "engine/device/Folders.h"
 #include "engine/render/Camera.h"
@@ -11,14 +11,15 @@
 #include "session/figure/Figure.h"
 #include "tests/session/FigureTables.h"
 
-// The square as one sees it on arrival, with all who live there: how much is drawn for a frame.
+// Counts what is drawn in a frame of the town square, as users see it on arrival. All residents, the
+// characters that the server controls, are there.
 
 namespace {
 
 using namespace engine;
 namespace world = outside::world;
 
-class Square : bench::Place {
+class Square : bench::SceneBenchmark {
 public:
     Square() {
         ComponentType::Register<Hotfix::Figure>();
@@ -26,27 +27,27 @@ public:
         render::DrawEveryFrame(true);
         Open("Plaza");
         Arrive(m_town.places.at("Plaza").starts.front());
-        for (const auto& [id, being] : m_town.beings) {
+        for (const auto& [id, being] : m_town.entities) {
             if (being.role) m_figures[id] = MakeFigure(*being.role, "walk");
         }
-        app.StepUntil([] {
+        app.RunUntil([] {
             return std::ranges::all_of(Scenes::Get().FindAll<Hotfix::Figure>(), &Hotfix::Figure::IsDressed);
         });
     }
 
-    /// At 20 frames a second, as many as the processor draws.
+    /// Runs frames of 50 ms, about the speed of software rendering.
     void Step(int frames) {
         constexpr double FrameTime = 0.05;
         for (int i = 0; i < frames; ++i) {
             if (i % static_cast<int>(world::Residents::StepSeconds / FrameTime) == 0) Walk();
-            app.Step(FrameTime);
+            app.RunFrame(FrameTime);
         }
     }
 
 private:
     static Vector3 ToVector(const world::Vector& v) { return {v[0], v[1], v[2]}; }
 
-    /// A phone looks from behind the own figure's head.
+    /// Creates the local player, and puts the camera behind the player's head, as on phones.
     void Arrive(const world::Places::Start& start) {
         Transform* figure = MakeFigure(m_town.roles.begin()->second, "idle");
         figure->SetPosition(ToVector(start.position));
@@ -66,29 +67,29 @@ private:
         return &figure->Transform();
     }
     void Walk() {
-        m_residents.Step();
+        m_residents.Update();
         for (const auto& [id, figure] : m_figures) {
-            figure->SetPosition(ToVector(m_town.beings[id].position));
-            figure->SetEuler(ToVector(m_town.beings[id].direction));
+            figure->SetPosition(ToVector(m_town.entities[id].position));
+            figure->SetEuler(ToVector(m_town.entities[id].direction));
         }
     }
 
     world::Town m_town{folders::Content()};
-    world::Residents m_residents{m_town, world::SpaceWith("Plaza"), 12};
+    world::Residents m_residents{m_town, world::SpaceWithScene("Plaza"), 12};
     std::map<uint64_t, Transform*> m_figures;
 };
 
 const bench::Benchmark square("square", [] {
     constexpr int Frames = 30;
     Square square;
-    // Shaders are compiled, and everything is uploaded.
+    // Let the first frame compile shaders and upload everything.
     square.Step(1);
-    const bench::Drawn drawn;
+    const bench::DrawCounter counter;
     square.Step(Frames);
-    bench::Report("square-picture-triangles", drawn.picture.triangles / Frames, 152'000);
-    bench::Report("square-picture-calls", drawn.picture.calls / Frames, 345);
-    bench::Report("square-shadow-triangles", drawn.shadows.triangles / Frames, 73'000);
-    bench::Report("square-shadow-calls", drawn.shadows.calls / Frames, 180);
+    bench::Report("square-picture-triangles", counter.picture.triangles / Frames, 152'000);
+    bench::Report("square-picture-calls", counter.picture.calls / Frames, 345);
+    bench::Report("square-shadow-triangles", counter.shadows.triangles / Frames, 73'000);
+    bench::Report("square-shadow-calls", counter.shadows.calls / Frames, 180);
 });
 
 }  // namespace

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <limits>
 
-#include "bench/Ratio.h"
-#include "bench/render/Drawn.h"
-#include "bench/render/Place.h"
+#include "bench/Benchmark.h"
+#include "bench/render/DrawCounter.h"
+#include "bench/render/SceneBenchmark.h"
 #include "client/core/ObjectRecords.h"
 #include "client/effects/Assembly.h"
 #include "client/facade/Assembly.h"
@@ -19,13 +19,13 @@
 #include "session/guests/Seating.h"
 #include "tests/content/TheatrePackage.h"
 
-// The lakeside theatre with every seat taken, seen from the best one.
+// Measures frames of the lakeside theatre with every seat taken, seen from the best seat.
 
 namespace {
 
 using namespace engine;
 
-class House : bench::Place {
+class House : bench::SceneBenchmark {
 public:
     House() {
         Telvo::VR::Vask::RegisterFacadeTypes();
@@ -33,40 +33,42 @@ public:
         RegisterVenueTypes();
         Arrive();
         render::DrawEveryFrame(true);
-        // Shaders are compiled, and everything is uploaded.
+        // Let the first frames compile shaders and upload everything.
         for (int i = 0; i < 5; ++i) Step();
-        m_driver = std::exchange(gl, GlFunctions::Nothing());
+        m_driver = std::exchange(gl, GlFunctions::NoOps());
         gl.CheckFramebufferStatus = [](GLenum) -> GLenum { return GL_FRAMEBUFFER_COMPLETE; };
     }
     ~House() { gl = m_driver; }
-    /// Milliseconds of the main thread's own work.
+    /// Runs a frame, and returns the main thread's CPU time in milliseconds.
     double Step() {
-        return bench::SecondsFor([this] { app.Step(Frame); }) * 1000;
+        return bench::SecondsFor([this] { app.RunFrame(Frame); }) * 1000;
     }
-    /// Of the longest frame.
-    double Longest(double seconds) {
+    /// Runs frames for `seconds`, and returns the time of the longest one in milliseconds.
+    double LongestFrame(double seconds) {
         double longest = 0;
         for (double time = 0; time < seconds; time += Frame) longest = std::max(longest, Step());
         return longest;
     }
-    /// From the moment in which the scene stands until everybody is there; the longest frame of it.
+    /// Opens the theatre and waits until the whole audience is there. Returns the time of the longest frame
+    /// after the scene has opened, in milliseconds.
     double Arrive() {
         m_package.Open(app);
         Scenes::Get().Find("Camera")->GetComponent<Camera>()->SetEnabled(false);
         double longest = Step();
         SitDown();
         TellHeadCounts();
-        for (int i = 0; i < 1000 && !Hotfix::AudienceIsComplete(); ++i) longest = std::max(longest, Step());
+        for (int i = 0; i < 1000 && !Hotfix::IsAudienceComplete(); ++i) longest = std::max(longest, Step());
         return longest;
     }
-    /// The same while a song ends and all begin to clap, and while they stop.
+    /// Ends a song, so that the whole audience claps. Returns the time of the longest frame until the
+    /// applause is over, in milliseconds.
     double Applaud() {
         constexpr double Lasts = 10, WaveGoesOn = 6;
         constexpr uint64_t SongEnds = 32'000;
         m_began += SongEnds;
         Tell("npc.show.began", ToText(m_began), m_began + SongEnds);
-        const double longest = Longest(Lasts);
-        Longest(WaveGoesOn);
+        const double longest = LongestFrame(Lasts);
+        LongestFrame(WaveGoesOn);
         return longest;
     }
 
@@ -83,18 +85,19 @@ private:
         const auto seats = Scenes::Get().FindFirst<SeatsPool>();
         seats->PlayerLogin(SeatNumber(places.At("seats").At(size_t{0}).At("number").AsInt()), user);
         user->Transform().SetEuler({});
-        // As the session does it: crowds turn to it.
+        // Attach the scene's camera to the user's camera, as session/guests/Usher.cpp does. The spectators
+        // turn towards the scene's camera.
         const auto view = Scenes::Get().Find("Camera");
         view->SetParent(&camera->Owner(), false);
         view->Transform().SetLocalPose({}, {}, Vector3::One());
     }
-    /// More than there are seats for.
+    /// Sets the theatre's head counts to more people than it has seats, so that every seat is taken.
     static void TellHeadCounts() {
         JsonData heads = JsonData::Object();
         for (int part = 0; part < 100; ++part) heads[ToText(part)] = 5000;
         Tell(RenderParticlesManagerHandler::HeatVariable, heads.Write(), 1);
     }
-    /// What the world says of the theatre.
+    /// Sets one of the theatre's variables, as the world server does.
     static void Tell(const char* variable, const std::string& value, uint64_t time) {
         using namespace Telvo::Zuzi::QEL::MetaCore;
         const auto pool = std::make_shared<Defines::VarPool>();
@@ -105,11 +108,12 @@ private:
 
     GlFunctions m_driver;
     TheatrePackage m_package;
-    /// The last show, by the world's clock.
+    /// Start of the last show, in milliseconds of server time.
     uint64_t m_began = 0;
 };
 
-/// What else the machine does only ever makes frames longer: a missed goal gets more runs before it counts.
+/// Calls `longest` up to five times, until its result reaches the goal, and reports the best result. Other
+/// programs on the machine can make the frames of a single call longer.
 void ReportFrames(const char* name, const std::function<double()>& longest) {
     constexpr double HalfFrame = 1000.0 / 60 / 2;
     double best = std::numeric_limits<double>::max();
@@ -120,12 +124,12 @@ void ReportFrames(const char* name, const std::function<double()>& longest) {
 const bench::Benchmark theatre("theatre", [] {
     House house;
     {
-        const bench::Drawn drawn;
+        const bench::DrawCounter counter;
         house.Step();
-        bench::Report("theatre-picture-triangles", drawn.picture.triangles, 280'000);
+        bench::Report("theatre-picture-triangles", counter.picture.triangles, 280'000);
     }
-    // Four seconds, in which every spectator moves on.
-    ReportFrames("theatre-longest-half-frames", [&] { return house.Longest(4); });
+    // Measure four seconds, since the spectators don't all move in the same frame.
+    ReportFrames("theatre-longest-half-frames", [&] { return house.LongestFrame(4); });
     bench::Report("theatre-allocations", bench::AllocationsIn([&] { house.Step(); }), 0);
     ReportFrames("theatre-applause-half-frames", [&] { return house.Applaud(); });
     ReportFrames("theatre-arriving-half-frames", [&] { return house.Arrive(); });

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/entrance/Client.h"
 #include "client/framework/ServiceManager.h"
 #include "engine/assets/Content.h"
@@ -41,10 +41,11 @@ const bench::Benchmark quiet("quiet-frame", [] {
     Telvo::Zuzi::QEL::RegisterClient();
     const auto load = LoadScene("Boot", SceneMode::Single);
     load->Wait();
-    for (int i = 0; i < 300; ++i) app.Step();
-    // A few frames have work to do: start-up waits for answers and tries again. Nine in ten are quiet.
+    for (int i = 0; i < 300; ++i) app.RunFrame();
+    // In some frames, the start-up handles responses and retries, and so allocates memory. But nine in ten
+    // frames should allocate nothing.
     int allocations[300];
-    for (int& count : allocations) count = bench::AllocationsIn([&] { app.Step(); });
+    for (int& count : allocations) count = bench::AllocationsIn([&] { app.RunFrame(); });
     std::ranges::sort(allocations);
     bench::Report("quiet-frame-allocations", allocations[std::size(allocations) * 9 / 10], 0);
     Scenes::Get().DestroyAll();

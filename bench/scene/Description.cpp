@@ -1,13 +1,14 @@
 #include <algorithm>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/player/rig/Player.h"
 #include "client/scene/description/SCSceneModel.h"
 #include "client/scene/streaming/PrefabHandlerManager.h"
 #include "engine/base/Text.h"
 #include "engine/scene/Application.h"
 
-// What spaces cost that are built from a description, and those that are streamed.
+// Measures how long it takes to read the description of a space. Also measures frames in a space with 10,000
+// parts, which are loaded only when the player comes near.
 
 namespace {
 
@@ -39,14 +40,14 @@ const bench::Benchmark description("description", [] {
     const std::string text = Description(1000);
     SCSceneModel whole;
     if (!whole.Parse(JsonData::Parse(text)) || whole.ComponentModels.size() != 1000)
-        throw std::logic_error("The description is none");
+        throw std::logic_error("The description can't be read");
     bench::Compare(
         "read-1000-components", 1.5,
         [&] {
             SCSceneModel scene;
-            bench::Keep(scene.Parse(JsonData::Parse(text)));
+            bench::DoNotOptimise(scene.Parse(JsonData::Parse(text)));
         },
-        [&] { bench::Keep(JsonData::Parse(text)); });
+        [&] { bench::DoNotOptimise(JsonData::Parse(text)); });
 });
 
 const bench::Benchmark pieces("pieces", [] {
@@ -61,14 +62,14 @@ const bench::Benchmark pieces("pieces", [] {
         SceneObject* place = SceneObject::Create("Place");
         place->SetActive(false);
         Vask::PrefabHandler& piece = *place->AddComponent<Vask::PrefabHandler>();
-        // At all distances, none of them near enough.
+        // Put the parts at different distances from the player, all too far away to be loaded.
         piece.curPrefabConfig = {.resPath = "none", .center = {15.0f + 0.12f * i, 0, 0}, .loadDistance = 10};
         place->SetActive(true);
     }
-    if (!Vask::PrefabHandler::GetPlayerTrans()) throw std::logic_error("Nobody is there");
+    if (!Vask::PrefabHandler::GetPlayerTrans()) throw std::logic_error("The player is missing");
     double longest = 0;
     for (int frame = 0; frame < 60 * 45; ++frame)
-        longest = std::max(longest, bench::SecondsFor([&] { app.Step(); }));
+        longest = std::max(longest, bench::SecondsFor([&] { app.RunFrame(); }));
     bench::Report("longest-frame-of-10000-pieces", longest / HalfFrame, 1);
     engine::Scenes::Get().DestroyAll();
 });

@@ -3,7 +3,7 @@
 #include <memory>
 #include <random>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "engine/scene/Application.h"
 
 namespace {
@@ -36,11 +36,11 @@ const bench::Benchmark frames("frames", [] {
         object->AddComponent<Idle>();
         plain.push_back(std::make_unique<Plain>());
     }
-    app.Step();
+    app.RunFrame();
     bench::Compare(
         "component-frames", 3,
         [&] {
-            for (int i = 0; i < 10; ++i) app.Step();
+            for (int i = 0; i < 10; ++i) app.RunFrame();
         },
         [&] {
             for (int i = 0; i < 10; ++i) {
@@ -89,7 +89,7 @@ const bench::Benchmark tasks("tasks", [] {
     bench::Compare(
         "task-frames", 4,
         [&] {
-            for (int i = 0; i < 20; ++i) app.tasks.Step();
+            for (int i = 0; i < 20; ++i) app.tasks.Update();
         },
         [&] {
             for (int i = 0; i < 20; ++i) {
@@ -122,26 +122,27 @@ const bench::Benchmark bus("bus", [] {
             for (int i = 0; i < 20'000; ++i) {
                 for (const auto& handler : plain) handler(message);
             }
-            bench::Keep(count);
+            bench::DoNotOptimise(count);
         });
 });
 
 // --- Transforms
 
-/// Objects come and go in any order before those that count are made.
-void UseMemory(size_t count) {
+/// Fragments the memory: creates objects, and destroys them in random order. Objects that are created
+/// afterwards are scattered in memory.
+void FragmentMemory(size_t count) {
     std::vector<SceneObject*> objects(count);
     for (SceneObject*& object : objects) object = SceneObject::Create("guest");
     std::ranges::shuffle(objects, std::mt19937(1));
     for (SceneObject* object : objects) object->Destroy();
-    Application::Get().Step();
+    Application::Get().RunFrame();
 }
 
 const bench::Benchmark transforms("transforms", [] {
     constexpr int Chains = 20'000, Length = 5;
     Application app;
     app.clock.SetManual();
-    UseMemory(Chains * Length);
+    FragmentMemory(Chains * Length);
     std::vector<Transform*> moved;
     struct Flat {
         Vector3 position;
@@ -164,25 +165,26 @@ const bench::Benchmark transforms("transforms", [] {
         [&] {
             step += 0.1f;
             for (Transform* transform : moved) transform->SetLocalPosition({step, 0, 0});
-            for (const Transform* transform : moved) bench::Keep(transform->WorldMatrix());
+            for (const Transform* transform : moved) bench::DoNotOptimise(transform->WorldMatrix());
         },
         [&] {
             step += 0.1f;
             for (Flat& one : flat) one.position = {step, 0, 0};
             for (size_t i = 0; i < flat.size(); ++i) {
-                const Matrix local = Matrix::Place(flat[i].position, flat[i].rotation, flat[i].scale);
+                const Matrix local = Matrix::Compose(flat[i].position, flat[i].rotation, flat[i].scale);
                 if (i % Length)
                     Combine(flat[i - 1].world, local, flat[i].world);
                 else
                     flat[i].world = local;
             }
-            bench::Keep(flat.back().world);
+            bench::DoNotOptimise(flat.back().world);
         });
 });
 
 // --- Children
 
-/// Added to one parent, moved to another one by one from the first, and destroyed the same way.
+/// Adds children to one parent, moves them one by one to another parent, and destroys them. Always takes the
+/// first child next.
 void AddMoveDestroy(int count) {
     SceneObject* first = SceneObject::Create("first");
     SceneObject* second = SceneObject::Create("second");
@@ -191,7 +193,7 @@ void AddMoveDestroy(int count) {
     while (second->ChildCount() > 0) second->Child(0).Destroy();
     first->Destroy();
     second->Destroy();
-    Application::Get().Step();
+    Application::Get().RunFrame();
 }
 
 const bench::Benchmark children("children", [] {

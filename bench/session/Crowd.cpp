@@ -1,7 +1,7 @@
 #include <chrono>
 #include <thread>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/core/Assembly.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
@@ -15,13 +15,13 @@
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
-#include "outside/looks/Composer.h"
+#include "outside/looks/LookGenerator.h"
 #include "session/guests/Avatars.h"
 #include "tests/client/world/FakeLibrary.h"
 #include "tests/session/FigureTables.h"
 
-// What a square full of people costs: everything from the bytes of the world library to posed figures,
-// without drawing.
+// Measures what a crowd of people costs, from parsing the world server's messages to posing their bodies.
+// Nothing is drawn.
 
 namespace {
 
@@ -50,12 +50,12 @@ public:
         session->onCustomInstantiatePlayerAvatar = {client->AddComponent<Hotfix::Avatars>(),
                                                     &Hotfix::Avatars::Make};
         session->SetCurrentState(NetworkManager::State::EnterSpace);
-        app.Step();
-        outside::looks::Composer looks({engine::folders::Content() + "/assets"});
-        for (int i = 0; i < people; ++i) Enter(i, looks.Make(static_cast<uint64_t>(i / 2), i % 2 == 1));
+        app.RunFrame();
+        outside::looks::LookGenerator looks({engine::folders::Content() + "/assets"});
+        for (int i = 0; i < people; ++i) Enter(i, looks.MakePerson(static_cast<uint64_t>(i / 2), i % 2 == 1));
         while (Dressed() < static_cast<size_t>(people)) {
-            longestFrame = std::max(longestFrame, bench::SecondsFor([&] { app.Step(); }) * 1000);
-            // Models are read by other threads.
+            longestFrame = std::max(longestFrame, bench::SecondsFor([&] { app.RunFrame(); }) * 1000);
+            // Give the threads that read models time to run.
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         Run(1);
@@ -66,17 +66,18 @@ public:
         ServiceManager::ClearService();
     }
 
-    /// Milliseconds, while they came and got dressed.
+    /// CPU time of the longest frame while the people entered and got dressed, in milliseconds.
     double longestFrame = 0;
 
-    /// Milliseconds for each frame while all walk: a new goal for each of them twice a second.
+    /// Lets all people walk for `seconds`. Each person gets a new destination twice a second. Returns the
+    /// average length of a frame in milliseconds.
     double Run(double seconds) {
         constexpr int Frames = 60;
         const auto start = std::chrono::steady_clock::now();
         const int count = static_cast<int>(seconds * Frames);
         for (int frame = 0; frame < count; ++frame) {
             for (int i = frame % (Frames / 2); i < m_people; i += Frames / 2) Walk(i);
-            app.Step(1.0 / Frames);
+            app.RunFrame(1.0 / Frames);
         }
         const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
         return taken.count() / count;
@@ -136,12 +137,13 @@ const bench::Benchmark crowd("crowd", [] {
         return best;
     };
     bench::Report("crowd-500-half-frames", cost(500) / HalfFrame, 1);
-    // A person among a thousand costs a few times more than one among fifty, whose figures stay in the
-    // processor's cache. Whatever looked at everybody for each of them would make it twenty times.
+    // With 1,000 people, each person may cost a few times more than with 50, whose figures fit into the
+    // processor's cache. But if some code looked at all people for each person, each would cost 20 times
+    // more.
     bench::Report("crowd-growth-50-to-1000", cost(1000) / 1000 / (cost(50) / 50), 5);
 });
 
-/// A hundred people enter at once, each with a look of their own.
+/// Measures the longest frame while 100 people with different looks enter at once.
 const bench::Benchmark crowdArrival("crowd-arrival", [] {
     constexpr int Rounds = 3;
     double best = Crowd(100).longestFrame;

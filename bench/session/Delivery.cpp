@@ -4,7 +4,7 @@
 #include <set>
 #include <thread>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "bench/session/Social.h"
 #include "client/core/GlobalData.h"
 #include "client/core/session/NetworkManager.h"
@@ -19,8 +19,9 @@
 #include "session/TextField.h"
 #include "tests/client/ui/UiTest.h"
 
-// How long a message takes from the send button to the other's screen: two processes with the shipped panel,
-// the native libraries and the local server.
+// Measures the time from a click on the chat's send button until the other user sees the message. Each of the
+// two users is a process with the shipped social panel and the native libraries. One of the processes also
+// runs the local server.
 
 namespace {
 
@@ -30,14 +31,14 @@ using Telvo::APPFramework::ServiceManager;
 using Steady = std::chrono::steady_clock;
 
 constexpr const char* Name = "message-delivery";
-/// The one who writes gets the server's address there.
+/// Environment variable with the server's address, for the process that sends the messages.
 constexpr const char* ServerVariable = "BENCH_SERVER";
 constexpr size_t Deliveries = 15;
 
-/// Stands on the square, and has the talk with the other one open.
+/// A client that is in a space and has the conversation with the user `other` open.
 class Person : UI::UiTest {
-    /// A handler for any request.
-    auto Count() {
+    /// Returns a handler for any request, which counts the responses and throws if the request has failed.
+    auto CountingHandler() {
         return [this](int32_t status, const auto&...) {
             if (status != 0) throw std::runtime_error("A request failed: " + engine::ToText(status));
             ++m_answers;
@@ -49,7 +50,7 @@ public:
         ServiceManager::RegisterServiceByAssembly(World::WorldServices());
         m_frame = ServiceManager::Get<Frame::Protocol::IFrameService>();
         m_world = ServiceManager::Get<World::Protocol::IWorldService>();
-        m_frame->Init({.business_domain = server}, Count());
+        m_frame->Init({.business_domain = server}, CountingHandler());
         Await(1);
         m_world->Init();
         ServiceManager::Get<World::Protocol::IFriendService>()->Init();
@@ -77,14 +78,14 @@ public:
         ServiceManager::ClearService();
     }
 
-    /// Frames at the pace of a screen.
+    /// Runs 60 frames per second until `done` returns true. Throws after 20 seconds.
     void Until(const std::function<bool()>& done) {
         const auto limit = Steady::now() + std::chrono::seconds(20);
         while (!done()) {
             const auto next = Steady::now() + std::chrono::microseconds(16'667);
-            if (next > limit) throw std::runtime_error("Nothing came");
+            if (next > limit) throw std::runtime_error("Timed out while waiting for the other user");
             m_frame->Update();
-            app->Step(1.0 / 60);
+            app->RunFrame(1.0 / 60);
             if (done()) return;
             std::this_thread::sleep_until(next);
         }
@@ -99,12 +100,12 @@ public:
         Hotfix::SetTextIn(*page.field, text);
         page.send->Press();
     }
-    /// What the other one wrote, as far as it is in the panel.
+    /// Returns the other user's messages, as far as the panel shows them.
     static std::vector<std::string> Read() {
         std::vector<std::string> texts;
         const engine::SceneObject& column = SocialPanel::Find()->talk->column->Owner();
         for (const auto* line : column.GetComponentsBelow<Hotfix::MessageLine>())
-            if (line->Owner().Active() && line->Shown() && !line->Shown()->isOwn)
+            if (line->Owner().Active() && line->ShownLine() && !line->ShownLine()->isOwn)
                 texts.push_back(line->text->Text());
         return texts;
     }
@@ -124,17 +125,17 @@ private:
         const engine::Subscription events = m_world->WorldEvent().Subscribe(hear);
         m_world->Login(name, "token of " + name, false, std::nullopt);
         Until([&] { return heard.contains(LOGIN_SUCCESS); });
-        m_world->CreateRole(name, 1, 1, 0, {}, "", std::nullopt, Count());
-        m_world->GetRoleList(Count());
+        m_world->CreateRole(name, 1, 1, 0, {}, "", std::nullopt, CountingHandler());
+        m_world->GetRoleList(CountingHandler());
         Await(2);
         uint64_t world = 0, space = 0;
         m_world->GetWorldList([&](int32_t, const auto& list) { world = list->List->at(0)->Id; });
         Until([&] { return world != 0; });
         m_world->GetSpaceList(world, [&](int32_t, const auto& list) { space = list->List->at(0)->Id; });
         Until([&] { return space != 0; });
-        m_world->EnterWorld(world, space, 0, std::nullopt, Count());
+        m_world->EnterWorld(world, space, 0, std::nullopt, CountingHandler());
         Until([&] { return heard.contains(ENTER_WORLD_SUCCESS); });
-        m_world->ActiveRole(Count());
+        m_world->ActiveRole(CountingHandler());
         Await(2);
     }
 
@@ -143,13 +144,14 @@ private:
     int m_answers = 0;
 };
 
-/// Each message is the moment at which it was sent.
-void Write(const std::string& server) {
+/// Sends messages whose text is the time at which they were sent, so that the receiver can measure the delay.
+void SendMessages(const std::string& server) {
     Person ann(server, "Ann", "Bob");
     ann.Until([] { return !Person::Read().empty(); });
     for (size_t i = 0; i < Deliveries; ++i) {
         ann.Wait(0.5);
-        // Frames of the two have nothing to do with each other.
+        // Wait a little longer each time, so that the messages arrive at different moments of the receiver's
+        // frame.
         std::this_thread::sleep_for(std::chrono::milliseconds(i));
         ann.Send(engine::ToText(Steady::now().time_since_epoch().count()));
     }
@@ -157,7 +159,7 @@ void Write(const std::string& server) {
 }
 
 const bench::Benchmark delivery(Name, [] {
-    if (const char* server = std::getenv(ServerVariable)) return Write(server);
+    if (const char* server = std::getenv(ServerVariable)) return SendMessages(server);
     outside::LocalServer server({.residents = 0, .queue = 0});
     for (const std::string name : {"Ann", "Bob"}) server.Options().accounts->Set(name, "token of " + name);
     outside::AddRoutes(server);
@@ -167,7 +169,7 @@ const bench::Benchmark delivery(Name, [] {
     const char* arguments[] = {"bench", Name, nullptr};
     pid_t ann = 0;
     if (posix_spawn(&ann, "/proc/self/exe", nullptr, nullptr, const_cast<char**>(arguments), environ) != 0)
-        throw std::runtime_error("Ann can't come");
+        throw std::runtime_error("Can't start the process for Ann");
     unsetenv(ServerVariable);
 
     std::vector<double> delays;

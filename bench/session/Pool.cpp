@@ -1,4 +1,4 @@
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/core/assets/GameObjectPool.h"
 #include "client/core/assets/PoolManager.h"
 #include "engine/assets/Content.h"
@@ -7,7 +7,7 @@
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
 
-// A figure that comes and goes, from a pool and without one.
+// Measures how much faster it is to reuse avatars from a pool than to create and destroy them.
 
 namespace {
 
@@ -22,27 +22,27 @@ const bench::Benchmark pool("pool", [] {
     engine::physics::Start(app);
     engine::animation::Start(app);
     engine::render::RegisterRenderTypes();
-    const auto model = engine::Catalog::Internal().LoadAsset<engine::Template>("Models/Avatar/Female.glb");
+    const auto model = engine::Catalog::OfClient().LoadAsset<engine::Template>("Models/Avatar/Female.glb");
     model->Wait();
     engine::SceneObject& figure = model->Result()->Root();
 
     const auto makeAnew = [&] {
         for (int i = 0; i < Times; ++i) engine::Instantiate(figure)->Destroy();
-        app.Step();
+        app.RunFrame();
     };
     GameObjectPool own(&figure);
     bench::Compare(
         "figure-from-own-pool", 0.25,
         [&] {
             for (int i = 0; i < Times; ++i) own.Release(own.Get(false));
-            app.Step();
+            app.RunFrame();
         },
         makeAnew);
     bench::Compare(
         "figure-from-shared-pools", 0.25,
         [&] {
             for (int i = 0; i < Times; ++i) PoolManager::ReleaseObject(PoolManager::SpawnObject(figure));
-            app.Step();
+            app.RunFrame();
         },
         makeAnew);
 });

@@ -9,7 +9,8 @@
 
 namespace bench {
 
-/// What the session module has for talks and friends, without the rest of it. The world is there already.
+/// Adds the components for friends and conversations, which are in session/, to `client`. Register the
+/// services of World::WorldServices() first.
 inline void AddSocial(engine::SceneObject& client) {
     using namespace Hotfix;
     const auto know = []<typename... T>() { (engine::ComponentType::Register<T>(), ...); };

@@ -1,6 +1,6 @@
 #include <thread>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "bench/session/Social.h"
 #include "client/ui/Utils.h"
 #include "client/world/protocol/IFriendService.h"
@@ -8,7 +8,7 @@
 #include "outside/server/world/Messages.h"
 #include "tests/session/PanelTest.h"
 
-// What reading what others write costs, without drawing.
+// Measures what it costs to show the messages of other users. Nothing is drawn.
 
 namespace {
 
@@ -22,8 +22,8 @@ constexpr uint64_t Me = 5, Friend = 9;
 constexpr const char* Channel = "world";
 constexpr double FrameTime = 1000.0 / 60;
 
-/// The shipped panel, and a world that knows all that was said. Times are milliseconds of the client's own
-/// work.
+/// The shipped social panel, and a fake world server with the whole message history. The times of frames are
+/// CPU times in milliseconds.
 class Reader : Hotfix::PanelTest {
 public:
     explicit Reader(int said) : PanelTest("desktop") {
@@ -38,11 +38,11 @@ public:
         proto::ChannelBaseInfo channel;
         channel.set_channelid(Channel);
         library.Event("world_set_message_event_callback", 2, channel);
-        // Nobody gets here without having seen a word, for which fonts are opened.
+        // Show a text, so that the fonts are loaded. Users have always seen texts before they open the panel.
         UI::Utils::ShowTips("你好");
         for (int i = 0; i < 60; ++i) {
             Frame();
-            // Views are read by other threads.
+            // Give the threads that read files time to run.
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
         longestFrame = 0;
@@ -60,20 +60,21 @@ public:
             const bool isPrivate = words[0] == "world_get_c2c_history_message";
             if (!isPrivate && words[0] != "world_get_channel_history_message") continue;
             const size_t count = std::stoul(words[2]), before = std::stoul(words[3]);
-            answers.emplace_back(words[0], Describe(isPrivate ? m_said.Between(Me, Friend, count, before)
-                                                              : m_said.In(Channel, count, before)));
+            answers.emplace_back(words[0],
+                                 Describe(isPrivate ? m_said.PrivateMessages(Me, Friend, count, before)
+                                                    : m_said.ChannelMessages(Channel, count, before)));
         }
         const double taken = 1000 * bench::SecondsFor([&] {
                                  for (const auto& [request, answer] : answers)
                                      library.Answer(request, 0, answer);
                                  if (news) library.Event("world_set_message_event_callback", 1, news);
-                                 app.Step(1.0 / 60);
+                                 app.RunFrame(1.0 / 60);
                              });
         longestFrame = std::max(longestFrame, taken);
         return taken;
     }
 
-    /// As a user finds it who hasn't seen it yet.
+    /// Returns the social panel. The first call opens it, and runs frames until it's there.
     SocialPanel& Panel() {
         while (!SocialPanel::Find()) {
             if (!std::exchange(m_isOpening, true)) SocialPanel::Open();
@@ -82,10 +83,11 @@ public:
         return *SocialPanel::Find();
     }
 
-    /// How long the reader waits for the last lines, at sixty frames a second.
+    /// Opens a conversation. Returns how long a user would wait for its last messages at 60 frames per
+    /// second, in milliseconds.
     double Open(const Hotfix::Partner& partner) {
         double taken = 1000 * bench::SecondsFor([&] { Panel().ShowTalk(partner, "Wu"); }), waited = 0;
-        for (; !Stands(); taken = 0) {
+        for (; !IsShown(); taken = 0) {
             taken += Frame();
             longestFrame = std::max(longestFrame, taken);
             waited += std::max(taken, FrameTime);
@@ -93,8 +95,8 @@ public:
         return waited;
     }
 
-    /// The usual frame of scrolling up, and back where it ends. Those that make lines are longer, and have a
-    /// goal of their own.
+    /// Scrolls through the conversation, and turns round at both ends. Returns the median time of a frame.
+    /// Frames that create message lines take longer: `longestFrame` covers those.
     double Scroll() {
         constexpr int Frames = 600;
         engine::ui::ScrollView& view = *Panel().talk->column->GetComponent<engine::ui::ScrollView>();
@@ -111,8 +113,9 @@ public:
         return taken[Frames / 2];
     }
 
-    /// A frame of a second in which people write to the channel, or nobody does.
-    double Listen(int messages) {
+    /// Runs one second of frames, in which other users send `messages` messages to the chat channel. Returns
+    /// the average time of a frame.
+    double ReceiveMessages(int messages) {
         constexpr int Frames = 60;
         double sum = 0;
         for (int frame = 1, said = 0; frame <= Frames; ++frame) {
@@ -151,14 +154,14 @@ private:
         for (const Messages::Message* message : page) *list.add_messages() = *message;
         return list;
     }
-    /// The newest line is there, and above it as many as can be seen.
-    bool Stands() {
+    /// Returns whether the newest message is shown, and enough older ones to fill the viewport.
+    bool IsShown() {
         const engine::SceneObject& column = Panel().talk->column->Owner();
         const auto view = column.GetComponent<engine::ui::ScrollView>();
         if (view->Content()->Size().y < view->Viewport()->Size().y) return false;
         return std::ranges::any_of(
             column.GetComponentsBelow<Hotfix::MessageLine>(),
-            [this](const auto* line) { return line->Owner().Active() && line->Shown()->id == m_last; });
+            [this](const auto* line) { return line->Owner().Active() && line->ShownLine()->id == m_last; });
     }
 
     std::shared_ptr<World::Protocol::IFriendService> friends =
@@ -167,7 +170,8 @@ private:
         ServiceManager::Get<World::Protocol::IMessageService>();
     Messages m_said;
     uint64_t m_last = 0;
-    /// None that an earlier reader has seen: each is drawn when it first comes into sight.
+    /// Each Reader writes its messages with 120 characters that no other Reader uses. A glyph is drawn only
+    /// when its character is first shown, so known characters would take less time.
     static constexpr char32_t Letters = 120;
     static inline char32_t s_unseen = U'一';
     const char32_t m_letters = std::exchange(s_unseen, s_unseen + Letters);
@@ -197,11 +201,11 @@ const bench::Benchmark talk("long-talk", [] {
     bench::Report("long-talk-scrolling", scrolling / Best([&] { return reader.Scroll(); }), 1.5);
 });
 
-/// What a hundred messages a second add to a frame in which nothing happens.
+/// Measures what 100 messages per second add to a frame in which nothing else happens.
 const bench::Benchmark channel("loud-channel", [] {
     Reader reader(0);
-    const double quiet = Best([&] { return reader.Listen(0); });
-    const auto cost = [&] { return Best([&] { return reader.Listen(100); }) - quiet; };
+    const double quiet = Best([&] { return reader.ReceiveMessages(0); });
+    const auto cost = [&] { return Best([&] { return reader.ReceiveMessages(100); }) - quiet; };
     bench::Report("loud-channel-closed-50-us", cost() / 0.05, 1);
     reader.Open({0, Channel});
     bench::Report("loud-channel-open-500-us", cost() / 0.5, 1);

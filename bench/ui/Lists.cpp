@@ -1,4 +1,4 @@
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/ui/list/DynamicInfinityListRenderer.h"
 #include "engine/base/Settings.h"
 #include "engine/scene/Application.h"
@@ -19,7 +19,7 @@ public:
     }
 };
 
-/// Lines with a picture and a name each, of which a viewport shows ten.
+/// A list of friends with a picture and a name in each line. Its viewport shows ten lines.
 struct FriendList {
     explicit FriendList(int count) {
         SceneObject* canvas = SceneObject::Create("Canvas", nullptr, true);
@@ -41,19 +41,19 @@ struct FriendList {
         list->RenderGO = item;
         list->CellSize = {600, 100};
         list->InitRendererList({}, {}, {});
-        Application::Get().StepUntil([=] { return list->HasInited(); });
+        Application::Get().RunUntil([=] { return list->HasInited(); });
         const auto friends = std::make_shared<DataList<int>>();
         for (int i = 0; i < count; ++i) friends->entries.push_back(i);
         list->SetDataProvider(friends);
     }
 
-    /// From end to end and back, a third of a line each frame.
+    /// Scrolls for 300 frames, by a third of a line in each. Turns round at both ends of the list.
     void Scroll() {
         for (int i = 0; i < 300; ++i) {
             const float end = content->Size().y - 1000, next = content->AnchoredPosition().y + way;
             if (next < 0 || next > end) way = -way;
             content->SetAnchoredPosition({0, std::clamp(next, 0.0f, end)});
-            Application::Get().Step();
+            Application::Get().RunFrame();
         }
     }
 

@@ -2,7 +2,7 @@
 #include <random>
 #include <vector>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/core/Assembly.h"
 #include "client/ui/Assembly.h"
 #include "client/ui/tags/HeadTopManager.h"
@@ -16,8 +16,8 @@
 #include "engine/ui/SpriteAtlas.h"
 #include "engine/ui/Ui.h"
 
-// What names and portraits above 500 people cost who walk, come and go, while the user looks round. Without
-// drawing.
+// Measures what name tags with portraits cost, above 500 people who walk, enter and leave while the camera
+// turns. Nothing is drawn.
 
 namespace {
 
@@ -45,7 +45,8 @@ public:
         for (int i = 0; i < 120; ++i) Frame();
     }
 
-    /// Seconds for one frame. Ten people a second go, and others come.
+    /// Runs a frame and returns its CPU time in seconds. Ten times a second, a person leaves and another one
+    /// enters.
     double Frame() {
         ++m_frame;
         m_camera->Transform().SetLocalEuler({0, static_cast<float>(m_frame) * 0.5f, 0});
@@ -58,7 +59,7 @@ public:
                 Leave(static_cast<size_t>(m_frame / 6) % m_people.size());
                 Enter();
             }
-            app.Step(1.0 / 60);
+            app.RunFrame(1.0 / 60);
         });
     }
 
@@ -71,7 +72,7 @@ private:
 
     template <typename T>
     static Asset<T> Load(const char* key) {
-        const auto load = Catalog::Internal().LoadAsset<T>(key);
+        const auto load = Catalog::OfClient().LoadAsset<T>(key);
         load->Wait();
         return load->Result();
     }
@@ -83,7 +84,7 @@ private:
             name += static_cast<char32_t>(0x4E00 + m_random() % 3000);
         return ToUtf8(name);
     }
-    /// One of the shipped ones, or one that nobody else has.
+    /// Returns one of the shipped portraits, or a new one that only this person has.
     Asset<ui::Sprite> Portrait() {
         const unsigned choice = m_random() % 16;
         if (choice < 8) return m_icons->Find("head_" + std::to_string(choice + 1));
@@ -129,7 +130,8 @@ struct Cost {
     double average = 0, longest = 0;
 };
 
-/// Milliseconds.
+/// Returns the average and the longest CPU time of a frame in milliseconds, for people with or without name
+/// tags.
 Cost CostOf(bool named) {
     Square square(named);
     Cost cost;
@@ -143,7 +145,7 @@ Cost CostOf(bool named) {
 
 const bench::Benchmark names("names", [] {
     const double others = CostOf(false).average;
-    // What else the machine does only ever makes a frame longer.
+    // Other programs can only make frames longer, so take the best of three runs.
     Cost best = CostOf(true);
     for (int i = 0; i < 2; ++i) {
         const Cost one = CostOf(true);

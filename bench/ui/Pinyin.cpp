@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/ui/Assembly.h"
 #include "client/ui/keyboard/VRKeyboard.h"
 #include "client/ui/keyboard/editing/VrInputField.h"
@@ -17,8 +17,8 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/Ui.h"
 
-// How long a letter takes on the headset's keyboard until its candidates show, a frame without drawing
-// included.
+// Measures the time from typing a letter on the headset's keyboard until the Chinese words to choose from are
+// shown. This includes a whole frame, without drawing.
 
 namespace {
 
@@ -46,13 +46,13 @@ public:
                 {"type":"engine.RectangleTransform"},{"type":"engine.ui.Label","id":"text"}]}]})"),
                              "Field");
         Instantiate(Resources::Load<Template>("mobile/UI/Keyboard")->Root());
-        if (!app.StepUntil([] { return InputMethod::IsReady(); }, 1000))
-            throw std::runtime_error("No pinyin engine");
-        app.Step();
+        if (!app.RunUntil([] { return InputMethod::IsReady(); }, 1000))
+            throw std::runtime_error("The pinyin engine isn't ready");
+        app.RunFrame();
         SceneObject& canvas = *SceneObject::Create("Canvas", nullptr, true);
         canvas.AddComponent<ui::Canvas>();
         Instantiate(field.Root(), &canvas)->GetComponent<VrInputField>()->ActivateInputField();
-        app.Step();
+        app.RunFrame();
     }
 
     ~Typist() {
@@ -61,17 +61,17 @@ public:
         files::Remove(m_folder);
     }
 
-    /// Seconds for each letter.
+    /// Types the letters, and returns the CPU time of each in seconds.
     std::vector<double> Type(const std::string& letters) {
         std::vector<double> times;
         for (const char letter : letters) {
             times.push_back(bench::SecondsFor([&] {
                 Keyboard::VRKeyboard::Instance->ProcessKeyDown(ui::KeyCode::None, letter, 0);
-                app.Step();
+                app.RunFrame();
             }));
         }
         Keyboard::VRKeyboard::Instance->ClearInput();
-        app.Step();
+        app.RunFrame();
         return times;
     }
 
@@ -80,7 +80,8 @@ private:
     Application app;
 };
 
-/// Sentences, one letter again and again, and rows of initials, which can be read in the most ways.
+/// Returns the texts to type: sentences, repetitions of one letter, and rows of initials, which have the most
+/// possible readings.
 std::vector<std::string> Texts() {
     std::vector<std::string> texts = {
         "women", "nihao", "womenqubeijingchifan", "jintiantianqihen", "xiexienimen", "shijieheping"};
@@ -101,7 +102,7 @@ const bench::Benchmark pinyin("pinyin", [] {
     Typist typist;
     double slowest = 0;
     for (const std::string& text : Texts()) {
-        // What else the machine does only ever makes a letter slower.
+        // Take the best time of each letter, since other programs can slow a round down.
         std::vector<double> best = typist.Type(text);
         for (int round = 1; round < Rounds; ++round)
             std::ranges::transform(best, typist.Type(text), best.begin(), std::ranges::min);

@@ -1,6 +1,6 @@
 #include "engine/ui/Ui.h"
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "engine/base/Settings.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
@@ -27,7 +27,7 @@ struct Interface {
     Application app;
 };
 
-/// A canvas with `count` rows with a label each, and a viewport that shows a part of them.
+/// A canvas with `count` rows in a viewport, which shows some of them. Each row has a label.
 struct List {
     explicit List(int count) {
         SceneObject* canvas = SceneObject::Create("Canvas", nullptr, true);
@@ -47,7 +47,7 @@ struct List {
             labels.push_back(line->AddComponent<Label>());
             labels.back()->SetText("第 " + std::to_string(i) + " 位朋友 waits at the lake");
         }
-        for (int i = 0; i < 3; ++i) Application::Get().Step();
+        for (int i = 0; i < 3; ++i) Application::Get().RunFrame();
     }
 
     RectangleTransform* content;
@@ -57,19 +57,19 @@ struct List {
 const bench::Benchmark scrolling("ui-scroll", [] {
     Interface ui;
     List list(1000);
-    const uint64_t shaped = TextLayout::ShapeCount(), laidOut = Layout::RunCount();
+    const uint64_t shaped = TextLayout::ShapeCount(), laidOut = Layout::ArrangeCount();
     for (int i = 0; i < 200; ++i) {
         list.content->SetAnchoredPosition({0, static_cast<float>(i) * 40});
-        ui.app.Step();
+        ui.app.RunFrame();
     }
     bench::Report("ui-scroll-texts-shaped", static_cast<double>(TextLayout::ShapeCount() - shaped), 0);
-    bench::Report("ui-scroll-layouts", static_cast<double>(Layout::RunCount() - laidOut), 0);
+    bench::Report("ui-scroll-layouts", static_cast<double>(Layout::ArrangeCount() - laidOut), 0);
     const uint64_t built = CanvasDrawing::BuildCount();
-    for (int i = 0; i < 200; ++i) ui.app.Step();
+    for (int i = 0; i < 200; ++i) ui.app.RunFrame();
     bench::Report("ui-idle-canvas-rebuilds", static_cast<double>(CanvasDrawing::BuildCount() - built), 0);
 });
 
-/// 200 names above people who walk, each on a canvas of its own, beside as many objects without one.
+/// Compares 200 moving name tags, each on its own canvas, with 200 moving objects without a canvas.
 const bench::Benchmark walkingNames("ui-walking-names", [] {
     Interface ui;
     const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
@@ -90,7 +90,7 @@ const bench::Benchmark walkingNames("ui-walking-names", [] {
                 const float way = static_cast<float>(i % 20) - 10 + static_cast<float>(frame) * 0.01f;
                 walkers[i]->Transform().SetPosition({way, 2, 8 + static_cast<float>(i) * 0.1f});
             }
-            ui.app.Step();
+            ui.app.RunFrame();
         }
     };
     walk(people);
@@ -101,7 +101,8 @@ const bench::Benchmark walkingNames("ui-walking-names", [] {
         "ui-walking-names", 12, [&] { walk(people); }, [&] { walk(others); });
 });
 
-/// A dot that comes and goes over a list, and in one of its rows: beside 3,000 labels as beside 30.
+/// Measures showing and hiding a red dot, on top of a list and in one of its rows. With 3,000 rows, this
+/// should take about as long as with 30.
 const bench::Benchmark dots("ui-red-dot", [] {
     Interface ui;
     List many(3000), few(30);
@@ -111,7 +112,7 @@ const bench::Benchmark dots("ui-red-dot", [] {
         return [&ui, dot] {
             for (int i = 0; i < 400; ++i) {
                 dot->SetActive(i % 2);
-                ui.app.Step();
+                ui.app.RunFrame();
             }
         };
     };
@@ -125,7 +126,8 @@ const bench::Benchmark dots("ui-red-dot", [] {
     bench::Compare("ui-red-dot-in-a-row-of-3000", 3, within(many), within(few));
 });
 
-/// 40 KB of combining marks, which a user may have for a name, beside as many letters.
+/// Compares laying out 40 KB of combining marks with laying out 40 KB of letters. A user's name may consist
+/// of such marks.
 const bench::Benchmark marks("ui-pile-of-marks", [] {
     std::string pile, plain;
     for (int i = 0; i < 20'000; ++i) pile += "\u0301";
@@ -134,13 +136,14 @@ const bench::Benchmark marks("ui-pile-of-marks", [] {
     const auto fill = [&](const std::string& text) {
         layout.Populate("", {});
         layout.Populate(text, {});
-        bench::Keep(layout.Size());
+        bench::DoNotOptimise(layout.Size());
     };
     bench::Compare(
         "ui-pile-of-marks", 2, [&] { fill(pile); }, [&] { fill(plain); });
 });
 
-/// A whole frame in which one label of many changes, beside laying out its text alone.
+/// Compares the time of a whole frame, in which one of 10,000 labels has changed, with the time to lay out
+/// only that label's text.
 const bench::Benchmark changing("ui-one-label", [] {
     constexpr int Changes = 500;
     const auto text = [](int i) { return "还剩 " + std::to_string(i) + " 秒 left"; };
@@ -153,13 +156,13 @@ const bench::Benchmark changing("ui-one-label", [] {
         [&] {
             for (int i = 0; i < Changes; ++i) {
                 list.labels[5]->SetText(text(i));
-                ui.app.Step();
+                ui.app.RunFrame();
             }
         },
         [&] {
             for (int i = 0; i < Changes; ++i) {
                 alone.Populate(text(i), settings);
-                bench::Keep(alone.Size());
+                bench::DoNotOptimise(alone.Size());
             }
         });
 });

@@ -1,7 +1,7 @@
 #include <chrono>
 #include <thread>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/backend/Assembly.h"
 #include "client/backend/HttpProtocol.h"
 #include "client/backend/IRestApiManager.h"
@@ -18,8 +18,8 @@
 #include "outside/server/routes/Routes.h"
 #include "session/assistant/Assistant.h"
 
-// How long somebody waits for the assistant's voice: from a typed question to the first sound of the answer.
-// All that lies between is real, the server's voice too.
+// Measures the time from a typed question to the first sound of the assistant's answer. Uses the real client,
+// server and voice.
 
 namespace {
 
@@ -27,10 +27,10 @@ using namespace Telvo::Zuzi::QEL;
 using Telvo::APPFramework::ServiceManager;
 using Steady = std::chrono::steady_clock;
 
-/// A client beside a server of its own, with nothing but what she needs.
-class Conversation {
+/// A client with only the parts that the assistant needs, and its own server.
+class AssistantClient {
 public:
-    Conversation() {
+    AssistantClient() {
         engine::Logger::Shared().SetFilter(engine::Severity::Error);
         AddRoutes(m_server);
         m_server.Start();
@@ -50,10 +50,10 @@ public:
             Telvo::APPFramework::Utility::App::Instance()->StartTask(environments->InitLocalConfig());
         Await([&] { return !read.Running(); });
         engine::SceneObject::Create("Logic")->AddComponent<MetaEntrance::MetaLogic>();
-        m_her = engine::SceneObject::Create("Module")->AddComponent<Hotfix::Assistant>();
-        app.Step();
+        m_assistant = engine::SceneObject::Create("Module")->AddComponent<Hotfix::Assistant>();
+        app.RunFrame();
     }
-    ~Conversation() {
+    ~AssistantClient() {
         engine::Scenes::Get().DestroyAll();
         ServiceManager::ClearService();
         engine::audio::Stop();
@@ -61,12 +61,12 @@ public:
         engine::files::Remove(m_folder);
     }
 
-    /// Seconds to the first sound.
+    /// Asks a question, and returns the seconds until the first sound of the answer.
     double Ask(const std::string& question) {
         const auto start = Steady::now();
-        m_her->Ask(question);
+        m_assistant->Ask(question);
         Await([&] {
-            const auto voice = m_her->Owner().GetComponent<engine::AudioSource>();
+            const auto voice = m_assistant->Owner().GetComponent<engine::AudioSource>();
             return voice && voice->IsPlaying();
         });
         return std::chrono::duration<double>(Steady::now() - start).count();
@@ -77,8 +77,8 @@ private:
     void Await(const Done& done) {
         const auto end = Steady::now() + std::chrono::seconds(20);
         while (!done()) {
-            if (Steady::now() > end) throw std::runtime_error("Nothing is heard");
-            app.Step();
+            if (Steady::now() > end) throw std::runtime_error("Timed out while waiting for the assistant");
+            app.RunFrame();
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
         }
     }
@@ -97,13 +97,13 @@ private:
     const std::string m_folder = MakeFolder();
     engine::Application app;
     outside::LocalServer m_server;
-    Hotfix::Assistant* m_her;
+    Hotfix::Assistant* m_assistant;
 };
 
 const bench::Benchmark answer("answer", [] {
-    Conversation talk;
+    AssistantClient client;
     double best = 1e9;
-    for (int i = 0; i < 5; ++i) best = std::min(best, talk.Ask("喷泉在哪里？"));
+    for (int i = 0; i < 5; ++i) best = std::min(best, client.Ask("喷泉在哪里？"));
     constexpr double Goal = 0.5;
     bench::Report("question-to-first-sound", best / Goal, 1);
 });

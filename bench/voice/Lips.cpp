@@ -1,6 +1,6 @@
 #include <thread>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/voice/lips/VoiceExpression.h"
 #include "client/voice/lips/WebSocketOfVTA.h"
 #include "engine/base/Crypto.h"
@@ -9,8 +9,8 @@
 #include "engine/scene/Application.h"
 #include "outside/server/LocalServer.h"
 
-// What a minute of speech costs the frames in which it arrives: sound and 1,500 faces, as fast as the service
-// can send them, while the minute before is being spoken.
+// Measures the longest frame while a minute of speech arrives: sound and 1,500 facial expressions, as fast as
+// the service can send them. At the same time, the previous minute is being spoken.
 
 namespace {
 
@@ -71,10 +71,10 @@ const bench::Benchmark lips("lips", [] {
     double best = 1;
     for (int i = 1; i <= 5; ++i) {
         double longest = 0;
-        // Another text each time: a known one needs no line.
+        // Send a different text each time, since the client caches the sentences that it has received.
         client->Send(std::string(static_cast<size_t>(i), 'b'), LOM::Ivra::GenderType::Female);
         while (spoken < i) {
-            longest = std::max(longest, bench::SecondsFor([&] { app.Step(); }));
+            longest = std::max(longest, bench::SecondsFor([&] { app.RunFrame(); }));
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         best = std::min(best, longest);

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/core/GlobalData.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/framework/ServiceManager.h"
@@ -15,8 +15,8 @@
 #include "client/world/Assembly.h"
 #include "engine/scene/Application.h"
 
-// What voice costs the main thread with many people around: choosing whom to hear, and the own microphone.
-// The room's library works on threads of its own and is left out.
+// Measures what voice chat with many people around costs the main thread: choosing whom to hear, and sending
+// the user's own voice. Leaves out the native voice library, which has its own threads.
 
 namespace {
 
@@ -32,28 +32,29 @@ struct Nothing<R (*)(Args...)> {
     static R Do(Args...) { return R(); }
 };
 template <typename Function>
-void Silence(Function& function) {
+void StubFunction(Function& function) {
     function = &Nothing<typename Function::Pointer>::Do;
 }
 
-/// Frames of sound that have reached the library.
+/// Number of audio frames that the client has passed to the native voice library.
 int g_sent = 0;
 
-/// Of the own player, who is in the near room and speaks, and everybody else within earshot.
+/// A space with the local player, who speaks in the voice room for people nearby, and with `people` others
+/// within earshot.
 class Square {
 public:
     explicit Square(int people) {
         engine::Logger::Shared().SetFilter(engine::Severity::Error);
-#define SILENCE_LIBRARY(entry, function) Silence(RtcAdapter::entry);
-#define SILENCE_NEAR(entry, function) Silence(NearRoomAdapter::entry);
-#define SILENCE_BG(entry, function) Silence(BGRoomAdapter::entry);
-        RTC_LIBRARY_FUNCTIONS(SILENCE_LIBRARY)
-        NEAR_ROOM_FUNCTIONS(SILENCE_NEAR)
-        BG_ROOM_FUNCTIONS(SILENCE_BG)
+#define STUB_LIBRARY(entry, function) StubFunction(RtcAdapter::entry);
+#define STUB_NEAR(entry, function) StubFunction(NearRoomAdapter::entry);
+#define STUB_BG(entry, function) StubFunction(BGRoomAdapter::entry);
+        RTC_LIBRARY_FUNCTIONS(STUB_LIBRARY)
+        NEAR_ROOM_FUNCTIONS(STUB_NEAR)
+        BG_ROOM_FUNCTIONS(STUB_BG)
         NearRoomAdapter::SendExternalAudioSample = [](const void*, int32_t) { ++g_sent; };
         app.clock.SetManual();
         app.AddStep(engine::FrameMoment::Devices,
-                    [this] { engine::Microphone::Step(app.clock.UnscaledFrameTime()); });
+                    [this] { engine::Microphone::Update(app.clock.UnscaledFrameTime()); });
         engine::Microphone::SetDevices(
             {engine::MicrophoneFromClip(engine::Asset<engine::AudioClip>::Make("Hum", 16000, 1, 16000))});
         ServiceManager::RegisterServiceByAssembly(World::WorldServices());
@@ -77,7 +78,7 @@ public:
             other->Transform().SetPosition({static_cast<float>(i % 25), 0, static_cast<float>(i / 25)});
             other->AddComponent<Rtc::RtcOtherPlayerHandler>();
         }
-        for (int i = 0; i < 180; ++i) app.Step();
+        for (int i = 0; i < 180; ++i) app.RunFrame();
     }
     ~Square() {
         engine::Scenes::Get().DestroyAll();
@@ -92,20 +93,22 @@ public:
 
 const bench::Benchmark voices("voice", [] {
     Square square(500);
-    // All of them look around in the same frame: that one counts.
+    // Twice a second, the client checks in a single frame who of all these people is near enough to be heard.
+    // Measure this frame.
     double worst = 1;
     for (int second = 0; second < 10; ++second) {
         double longest = 0;
         for (int frame = 0; frame < 60; ++frame)
-            longest = std::max(longest, bench::SecondsFor([&] { square.app.Step(); }));
+            longest = std::max(longest, bench::SecondsFor([&] { square.app.RunFrame(); }));
         worst = std::min(worst, longest);
     }
     constexpr double Limit = 0.8e-3;
     bench::Report("voice-500-around-longest-frame", worst / Limit, 1);
 
-    // Between two looks around there is only the microphone.
+    // Apart from the check for people nearby, which runs twice a second, only the microphone has work. So
+    // nine in ten frames should allocate nothing.
     int allocations[120];
-    for (int& count : allocations) count = bench::AllocationsIn([&] { square.app.Step(); });
+    for (int& count : allocations) count = bench::AllocationsIn([&] { square.app.RunFrame(); });
     std::ranges::sort(allocations);
     if (g_sent == 0) throw std::logic_error("The microphone is silent");
     bench::Report("microphone-allocations", allocations[std::size(allocations) * 9 / 10], 0);

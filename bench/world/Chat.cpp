@@ -1,6 +1,6 @@
 #include <filesystem>
 
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "outside/server/world/Messages.h"
 
 namespace {
@@ -9,14 +9,14 @@ using outside::world::Messages;
 
 constexpr uint64_t Ann = 1, Bob = 2;
 
-/// A file of its own for what was said.
-struct Kept {
-    explicit Kept(int count)
+/// The server's message store with `count` messages, in a temporary file.
+struct MessageStore {
+    explicit MessageStore(int count)
         : file(std::filesystem::temp_directory_path() / ("ostrel-bench-" + std::to_string(count))),
           messages((std::filesystem::remove(file), file)) {
         for (int i = 0; i < count; ++i) Say();
     }
-    ~Kept() { std::filesystem::remove(file); }
+    ~MessageStore() { std::filesystem::remove(file); }
 
     void Say() {
         QELBase::Proto::ChatMessage message;
@@ -25,13 +25,13 @@ struct Kept {
         message.set_simpletext("晚上好！一起去看露天电影吗？");
         messages.Add(std::move(message));
     }
-    /// What the server does when Ann writes and Bob has the talk open.
-    void Talk() {
+    /// Does what the server does when Ann sends 200 messages to Bob, who has their conversation open.
+    void SendAndRead() {
         for (int i = 0; i < 200; ++i) {
             Say();
-            bench::Keep(messages.Between(Bob, Ann, 50, 0));
-            bench::Keep(messages.TalksOf(Bob));
-            bench::Keep(messages.CountUnread(Bob));
+            bench::DoNotOptimise(messages.PrivateMessages(Bob, Ann, 50, 0));
+            bench::DoNotOptimise(messages.TalksOf(Bob));
+            bench::DoNotOptimise(messages.CountUnread(Bob));
         }
     }
 
@@ -40,9 +40,9 @@ struct Kept {
 };
 
 const bench::Benchmark chat("chat", [] {
-    Kept much(100'000), little(100);
+    MessageStore much(100'000), little(100);
     bench::Compare(
-        "chat-with-100000-kept", 1.5, [&] { much.Talk(); }, [&] { little.Talk(); });
+        "chat-with-100000-kept", 1.5, [&] { much.SendAndRead(); }, [&] { little.SendAndRead(); });
 });
 
 }  // namespace

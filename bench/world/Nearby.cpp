@@ -1,4 +1,4 @@
-#include "bench/Ratio.h"
+#include "bench/Benchmark.h"
 #include "client/protocol/Messages.h"
 #include "client/protocol/world_protocal_define.pb.h"
 #include "client/world/native/DataParser.h"
@@ -13,7 +13,8 @@ using Core::WorldContext;
 
 constexpr int Residents = 1000;
 
-/// A resident in the middle of a walk; another `step` is another place, pose and animation.
+/// Returns the server's message about a resident (a character that the server controls) who is walking.
+/// `step` changes the position and the animation.
 object::MsgAnyMapObject Resident(int id, int step) {
     object::MsgAnyMapObject any;
     object::MsgPlayer& player = *any.mutable_msgplayer();
@@ -51,14 +52,14 @@ std::string Update(int step) {
     return update.SerializeAsString();
 }
 
-/// Reads every byte of an update once.
+/// Parses an update and all messages in it, and does nothing else.
 void ParseAll(const std::string& bytes) {
     const auto update = proto::Parse<proto::SCMsgNearbyUpd>(bytes);
     for (const std::string& entry : update->bytesaddorupdobjs()) {
         const auto any = proto::Parse<object::MsgAnyMapObject>(entry);
         const auto& header = any->msgplayer().msgchar().msgmapobj().msgobject();
         for (const auto& [name, variable] : header.varpool().mapallvars()) {
-            bench::Keep(proto::Parse<object::MsgVarString>(variable.anyvar().byval()));
+            bench::DoNotOptimise(proto::Parse<object::MsgVarString>(variable.anyvar().byval()));
         }
     }
 }
@@ -77,7 +78,7 @@ std::vector<std::string> Walks() {
     return walks;
 }
 
-/// As the world service gets it.
+/// Parses a message as the world service does.
 template <typename Message>
 std::shared_ptr<Message> Receive(const std::string& bytes) {
     std::shared_ptr<Message> message;
@@ -85,13 +86,14 @@ std::shared_ptr<Message> Receive(const std::string& bytes) {
     return message;
 }
 
-/// Listens to each resident as its figure in the scene does.
+/// Returns an event list that subscribes to some events of each new player, as avatars in the scene do.
+/// Counts the events in `heard`.
 Protocol::WorldEventList Listeners(int64_t& heard) {
     const auto count = [&heard](auto&&...) { ++heard; };
     Protocol::WorldEventList worldEvent;
     worldEvent +=
         [=](Protocol::WorldEventType, Protocol::WorldErrorCode, int32_t, const engine::Payload& data) {
-            const auto player = data.Record<Protocol::PlayerInfo>();
+            const auto player = data.GetShared<Protocol::PlayerInfo>();
             player->OnMove += count;
             player->OnAnimationChanged += count;
             player->OnAttributeChanged += count;
@@ -100,7 +102,7 @@ Protocol::WorldEventList Listeners(int64_t& heard) {
     return worldEvent;
 }
 
-// All that the client does with an update, beside reading its bytes alone.
+// Compares the client's whole work for an update about 1,000 nearby players with only parsing it.
 const bench::Benchmark nearby("nearby", [] {
     const std::string updates[] = {Update(0), Update(1)};
     const auto parseAll = [&] { ParseAll(updates[0]); };
@@ -127,9 +129,10 @@ const bench::Benchmark nearby("nearby", [] {
             for (const auto& walk : walks) world.SolvePlayerWalk(*Receive<proto::CSCliPlayerWalkReq>(walk));
         },
         [&] {
-            for (const auto& walk : walks) bench::Keep(proto::Parse<proto::CSCliPlayerWalkReq>(walk));
+            for (const auto& walk : walks)
+                bench::DoNotOptimise(proto::Parse<proto::CSCliPlayerWalkReq>(walk));
         });
-    bench::Keep(heard);
+    bench::DoNotOptimise(heard);
 });
 
 }  // namespace

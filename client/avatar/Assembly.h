@@ -4,10 +4,11 @@
 
 namespace Telvo::Zuzi::QEL::Avatar {
 
-/// The component types of faces and of what is worn.
+/// Registers this folder's components, such as BlendShapeModel, so that scenes and templates can name them.
 void RegisterAvatarTypes();
 
-/// The services that move and shape avatars, and the one behind their editor.
+/// Returns the list of factories for this folder's services: IAvatarService, which animates and shapes
+/// avatars, and ICustomizeAvatarService, for the avatar editor.
 APPFramework::Assembly AvatarServices();
 
 }  // namespace Telvo::Zuzi::QEL::Avatar

@@ -17,14 +17,14 @@ using engine::Preferences;
 using Protocol::HttpProtocol;
 using Protocol::Text;
 
-/// How the server wants one of its calls.
+/// A kind of account request: its address, and how to send it.
 struct Endpoint {
     const char* method;
     std::string (*url)();
     bool isSigned;
-    /// Who is signed in goes along.
+    /// Whether to send the signed-in account and its token.
     bool withLogin;
-    /// In seconds; 0 for none.
+    /// In seconds; 0 means no timeout.
     int timeout;
 };
 
@@ -35,11 +35,12 @@ constexpr Endpoint AccountLogin{"POST", HttpProtocol::VR_SERVER_LOGIN_URL, true,
 constexpr Endpoint PhoneCode{"POST", HttpProtocol::SMSCODE_GET, true, false, 15};
 constexpr Endpoint PhoneLogin{"POST", HttpProtocol::SMSCODE_VERIFY, true, false, 15};
 constexpr Endpoint TenantQuery{"GET", HttpProtocol::TENANT_URL, true, true, 0};
-constexpr Endpoint Cancellation{"POST", HttpProtocol::ACCOUNT_CANCEL, true, true, 15};
+constexpr Endpoint AccountDeletion{"POST", HttpProtocol::ACCOUNT_CANCEL, true, true, 15};
 constexpr Endpoint SandboxProxies{"GET", HttpProtocol::PROXY_DEVELOPER_URL, false, true, 0};
 
-/// The preference with the account of the last sign-in, unless that was the account service's. The server may
-/// join it to the next one.
+/// Name of the preference for the id of a temporary account: one that the user has signed in to anonymously
+/// or by phone. The next sign-in with an account or a phone number sends this id, so that the server can
+/// merge the temporary account with the new one. Empty after a sign-in with an account.
 constexpr const char* TemporaryAccount = "anonymousAccountId";
 
 struct Answer {
@@ -47,17 +48,19 @@ struct Answer {
     const Text& text;
 };
 
-/// The server has understood and says no.
+/// Thrown if the server has understood a request but responds with an error code.
 struct Refusal : std::runtime_error {
-    explicit Refusal(int32_t code) : std::runtime_error("The server refuses"), code(code) {}
+    explicit Refusal(int32_t code) : std::runtime_error("The server refused the request"), code(code) {}
     int32_t code;
 };
 
-/// Sends one call and lets `read` make a result of the answer. Whatever fails up to there reaches `onFailed`
-/// once; what `onRead` throws is its own affair.
+/// Sends a request, converts the response with `read` and passes the result to `onRead`. If the request or
+/// `read` fails, calls `onFailed` once instead. Doesn't catch exceptions from `onRead`. `isFirst` is false
+/// for the retry after a refused signature.
 template <typename Read, typename Result>
-void Ask(RestApiManager& api, const Endpoint& endpoint, const Text& body, HttpHeaders headers, Read read,
-         std::function<void(const Result&)> onRead, Protocol::Refused onFailed, bool isFirst = true) {
+void SendRequest(RestApiManager& api, const Endpoint& endpoint, const Text& body, HttpHeaders headers,
+                 Read read, std::function<void(const Result&)> onRead, Protocol::Refused onFailed,
+                 bool isFirst = true) {
     const auto fail = [onFailed](int64_t status, const Text& error) {
         if (onFailed) onFailed(status, Protocol::RequestFailed, error);
     };
@@ -78,11 +81,12 @@ void Ask(RestApiManager& api, const Endpoint& endpoint, const Text& body, HttpHe
         }
         if (result && onRead) onRead(*result);
     };
-    const auto onError = [=, &api, ahead = NetUtils::Ahead()](int64_t status, const Text& error) {
-        // Another server's clock may have been wrong, or the device's: this one has just told its own time.
+    const auto onError = [=, &api, ahead = NetUtils::ServerClockOffset()](int64_t status, const Text& error) {
+        // The server refuses signatures with a wrong time. Retry once if the time that we sign with has been
+        // corrected since the request was sent.
         constexpr int64_t Forbidden = 403;
-        if (status == Forbidden && endpoint.isSigned && isFirst && NetUtils::Ahead() != ahead)
-            return Ask(api, endpoint, body, headers, read, onRead, onFailed, false);
+        if (status == Forbidden && endpoint.isSigned && isFirst && NetUtils::ServerClockOffset() != ahead)
+            return SendRequest(api, endpoint, body, headers, read, onRead, onFailed, false);
         fail(status, error);
     };
     APPFramework::Utility::App::Instance()->StartTask(api._http(url, endpoint.method, body,
@@ -97,7 +101,8 @@ Record ReadRecord(const Answer& answer) {
     return engine::FromJson<Record>(JsonData::Parse(answer.text));
 }
 
-/// None when no cookie has this name. The header may hold several cookies, joined with ",".
+/// Returns the value of the cookie `name`, or std::nullopt if there is none. `header` may contain several
+/// cookies, joined with ",".
 std::optional<Text> CookieValue(const Text& header, std::string_view name) {
     std::optional<Text> value;
     for (const Text& piece : engine::Split(engine::ReplaceAll(header, ",", ";"), ";")) {
@@ -134,7 +139,7 @@ void RestApiManager::SMSCodeLogin(const Text& phoneNum, Protocol::Answered onSuc
                                   Protocol::Refused onFailed) {
     JsonData body;
     body["phone_number"] = phoneNum;
-    Ask(*this, PhoneCode, body.Write(), {}, ReadText, std::move(onSuccessed), std::move(onFailed));
+    SendRequest(*this, PhoneCode, body.Write(), {}, ReadText, std::move(onSuccessed), std::move(onFailed));
 }
 
 void RestApiManager::VerifySMSCodeLogin(const Text& phoneNum, const Text& smsCode,
@@ -151,79 +156,83 @@ void RestApiManager::SignIn(const Endpoint& endpoint, const Text& body, HttpHead
                             Protocol::SignedIn onSuccessed, Protocol::Refused onFailed) {
     using Login = std::pair<Text, Text>;
     const auto self = shared_from_this();
-    // Whoever signs out and in again isn't the one before, however late that answer comes.
+    // Returns whether this is still the latest sign-in, with no sign-out after it. Otherwise the response is
+    // ignored.
     const auto isLatest = [self, number = ++m_signIns] { return number == self->m_signIns; };
     const bool byPhone = &endpoint == &PhoneLogin, temporary = &endpoint != &AccountLogin;
-    const auto tell = [byPhone](const Text& line) {
+    const auto logIfByPhone = [byPhone](const Text& line) {
         if (byPhone) LoggerUtils::Log(line);
     };
 
     const auto read = [=](const Answer& answer) -> Login {
-        if (!isLatest()) throw std::runtime_error("Somebody else signs in");
+        if (!isLatest())
+            throw std::runtime_error("The sign-in was replaced by another one, or by a sign-out");
         const auto response = ReadRecord<Protocol::VRLoginResponse>(answer);
-        tell("verify sms code success");
+        logIfByPhone("verify sms code success");
         if (response.error_code != 0) {
-            tell("verify sms code response.error_code != 0");
+            logIfByPhone("verify sms code response.error_code != 0");
             throw Refusal(response.error_code);
         }
-        self->ReadLogin(answer.headers);
-        tell("accountId: " + self->accountId);
-        // Who can't note that is signed in all the same.
-        engine::Guarded("Sign-in", [&] {
+        self->ReadLoginCookies(answer.headers);
+        logIfByPhone("accountId: " + self->accountId);
+        // If the account can't be stored on the device, only log the error: the user is signed in anyway.
+        engine::CatchAndLog("Sign-in", [&] {
             Preferences::Get().SetText(TemporaryAccount, temporary ? self->accountId : "");
         });
         return {self->accountId, self->token};
     };
     const auto onLoginFailed = [=](int64_t status, int32_t code, const Text& message) {
-        if (code == Protocol::RequestFailed) tell("very sms code failed");
+        if (code == Protocol::RequestFailed) logIfByPhone("very sms code failed");
         if (onFailed) onFailed(status, code, message);
     };
     const auto onTenantFailed = [=](int64_t status, int32_t code, const Text& message) {
-        tell("GetTenant Failed");
+        logIfByPhone("GetTenant Failed");
         if (onFailed) onFailed(status, code, message);
     };
     const std::function<void(const Login&)> onLogin = [=](const Login& login) {
         const auto onTenant = [=](const Text&) {
-            if (!isLatest()) return onTenantFailed(0, Protocol::RequestFailed, "Somebody else signs in");
-            tell("GetTenant Success");
+            if (!isLatest())
+                return onTenantFailed(0, Protocol::RequestFailed,
+                                      "The sign-in was replaced by another one, or by a sign-out");
+            logIfByPhone("GetTenant Success");
             if (onSuccessed) onSuccessed(login.first, login.second);
         };
         self->GetTenant(onTenant, onTenantFailed);
     };
-    Ask(*this, endpoint, body, std::move(headers), read, onLogin, onLoginFailed);
+    SendRequest(*this, endpoint, body, std::move(headers), read, onLogin, onLoginFailed);
 }
 
-void RestApiManager::ReadLogin(const HttpHeaders& headers) {
+void RestApiManager::ReadLoginCookies(const HttpHeaders& headers) {
     const Text* cookies = headers.Find("Set-Cookie");
-    if (!cookies) throw std::runtime_error("The answer to the sign-in has no \"Set-Cookie\"");
+    if (!cookies) throw std::runtime_error("The response to the sign-in has no \"Set-Cookie\"");
     const auto newAccount = CookieValue(*cookies, "vr-account-id");
     const auto newToken = CookieValue(*cookies, "X-telvovr-auth-token");
-    // A token is good for its own account only.
+    // Clear the token if the account has changed: the old token isn't valid for the new account.
     if (newAccount && *newAccount != accountId) token.clear();
     if (newAccount) SetAccountId(*newAccount);
     if (newToken) token = *newToken;
 }
 
-// --- What belongs to the account
+// --- Other account requests
 
 void RestApiManager::GetTenant(Protocol::Answered onSuccessed, Protocol::Refused onFailed) {
     const auto read = [self = shared_from_this()](const Answer& answer) -> Text {
         const auto response = ReadRecord<Protocol::TenantResponse>(answer);
         if (response.code != 0) throw Refusal(response.code);
-        if (!response.data) throw std::runtime_error("The answer has no tenant");
+        if (!response.data) throw std::runtime_error("The response has no tenant");
         return self->tenantId = response.data->tenant_id;
     };
-    Ask(*this, TenantQuery, "", {}, read, std::move(onSuccessed), std::move(onFailed));
+    SendRequest(*this, TenantQuery, "", {}, read, std::move(onSuccessed), std::move(onFailed));
 }
 
 void RestApiManager::AccountCancel(Protocol::Answered onSuccessed, Protocol::Refused onFailed) {
-    Ask(*this, Cancellation, "", {}, ReadText, std::move(onSuccessed), std::move(onFailed));
+    SendRequest(*this, AccountDeletion, "", {}, ReadText, std::move(onSuccessed), std::move(onFailed));
 }
 
 void RestApiManager::LoginDevelop(std::function<void(const Protocol::DevelopResponse&)> onSuccessed,
                                   Protocol::Refused onFailed) {
-    Ask(*this, SandboxProxies, "", {}, ReadRecord<Protocol::DevelopResponse>, std::move(onSuccessed),
-        std::move(onFailed));
+    SendRequest(*this, SandboxProxies, "", {}, ReadRecord<Protocol::DevelopResponse>, std::move(onSuccessed),
+                std::move(onFailed));
 }
 
 }  // namespace Telvo::Zuzi::QEL::RestApi

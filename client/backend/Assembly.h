@@ -4,7 +4,8 @@
 
 namespace Telvo::Zuzi::QEL::RestApi {
 
-/// The services behind which the product's own servers are: environments, requests and cloud control.
+/// Returns the list of factories for the services that give access to the product's own servers:
+/// IEnvironmentManager, IRestApiManager and ICloudControllerManager.
 APPFramework::Assembly BackendServices();
 
 }  // namespace Telvo::Zuzi::QEL::RestApi

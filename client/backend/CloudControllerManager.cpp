@@ -23,12 +23,12 @@ using enum Protocol::GRPCChannelStatusMsg;
 
 namespace {
 
-/// How long the signature of a new stream is good, in seconds.
+/// Seconds for which the signature of a new stream is valid.
 constexpr int TokenValid = 1800;
-constexpr std::chrono::seconds DownloadLimit{10};
-constexpr size_t DownloadsAtOnce = 8, MostAddresses = 1000;
-/// All texts together; many times what a server has to say.
-constexpr size_t MostBytes = 8 << 20;
+constexpr std::chrono::seconds DownloadTimeout{10};
+constexpr size_t DownloadsAtOnce = 8, MaxAddresses = 1000;
+/// Limit for the size of all configuration texts together, in bytes. Servers usually send far less.
+constexpr size_t MaxBytes = 8 << 20;
 
 std::string TextOf(const Protocol::IPEndPoint& endPoint) {
     return endPoint.Address + ":" + engine::ToText(endPoint.Port);
@@ -39,7 +39,7 @@ std::string TextOf(const Protocol::IPEndPoint& endPoint) {
 CloudControllerManager::CloudControllerManager() : deviceInfo(std::make_unique<DeviceInfo>()) {}
 CloudControllerManager::~CloudControllerManager() = default;
 
-// --- The stream
+// --- The stream to the server
 
 void CloudControllerManager::Init(const IPEndPoint& ipEndPoint, const std::string& ak, const std::string& sk,
                                   const std::string& channel, const std::string& clientVersion,
@@ -56,13 +56,13 @@ void CloudControllerManager::Init(const IPEndPoint& ipEndPoint, const std::strin
     deviceInfo->set_channel(channel);
     deviceInfo->set_stage(stage);
     deviceInfo->set_client_hotfix_version(clientHotFixVersion);
-    Open();
+    OpenStream();
     if (!m_steps.Running()) {
-        m_steps = APPFramework::Utility::App::Instance()->StartTask(StepEachFrame(weak_from_this()));
+        m_steps = APPFramework::Utility::App::Instance()->StartTask(UpdateEachFrame(weak_from_this()));
     }
 }
 
-void CloudControllerManager::Open() {
+void CloudControllerManager::OpenStream() {
     LogInfo("================== [Grpc] CreateAndConfigChannel");
     taskUrls.Clear();
     taskContent.Clear();
@@ -73,13 +73,14 @@ void CloudControllerManager::Open() {
 
     TaskRequest announcement;
     *announcement.mutable_device_info() = *deviceInfo;
-    announcement.mutable_meta_info();  // goes along without a word in it
+    announcement.mutable_meta_info();  // sends meta_info, although it's empty
     CloudStream::Handlers handlers{
         .onResponse = [this](const TaskResponse& response) { OnResponse(response); },
         .onAnnounced = [this](CloudStream::State state, bool told) { OnAnnounced(state, told); },
         .onEnded = [this](CloudStream::State state, const std::string& error) { OnEnded(state, error); }};
 
-    // The old stream goes last: the transport stops its threads, and waits for them, when nobody uses it.
+    // Destroy the old stream only after creating the new one. If there were no stream in between, gRPC would
+    // stop its threads, and this thread would have to wait for them.
     const auto old = std::move(m_stream);
     try {
         m_stream = std::make_unique<CloudStream>(MakeTarget(), announcement, std::move(handlers));
@@ -104,7 +105,7 @@ void CloudControllerManager::LogAnnouncement() const {
             m_phase == Phase::Started);
     LogInfo("================== [Grpc] SendWriteAsync");
     LogInfo("InitCloudController pararm == ");
-    // The whole id signs an anonymous account in.
+    // Don't log the whole id, because it's enough for signing in to the device's anonymous account.
     const std::string shownId = deviceInfo->device_id().substr(0, 4) + "...";
     LogInfo(
         "channel == {0} devicedId == {1} osVersion == {2} platform == {3} stage == {4} ClientVersion == {5} "
@@ -125,7 +126,8 @@ void CloudControllerManager::OnEnded(CloudStream::State state, const std::string
     } else {
         LogError("================== [Grpc] ResponseStream exception: {0}", error);
         m_phase = Phase::Stopped;
-        // Whatever the connection itself thinks, it is of no use without the stream.
+        // Report a failed connection as it is. Otherwise report a shutdown: the connection may still be open,
+        // but it's useless without the stream.
         const bool failed = state == CloudStream::State::TransientFailure;
         ChangeState(failed ? state : CloudStream::State::Shutdown);
     }
@@ -149,7 +151,7 @@ void CloudControllerManager::ChangeState(CloudStream::State state) {
 void CloudControllerManager::Reconnect() {
     LogInfo("================== [Grpc] Reconnect");
     LogInfo("================== [Grpc] ReInitializeRPCAsync");
-    Open();
+    OpenStream();
 }
 
 void CloudControllerManager::Disconnect() {
@@ -174,7 +176,7 @@ void CloudControllerManager::Dispose() {
     m_phase = Phase::Stopped;
 }
 
-// --- What it brings
+// --- Texts from the server
 
 void CloudControllerManager::OnResponse(const TaskResponse& response) {
     responseTimer = 0;
@@ -188,23 +190,23 @@ void CloudControllerManager::OnResponse(const TaskResponse& response) {
     const bool issued = status == STATUS_ISSUEDING;
     if (task.task_type() == 0 || task.task_type() == 2) {
         LogInfo(format, task.task_type(), status, name, " url == ", task.url());
-        if (issued && taskUrls.Count() < MostAddresses) taskUrls.Set(name, task.url());
+        if (issued && taskUrls.Count() < MaxAddresses) taskUrls.Set(name, task.url());
     } else if (task.task_type() == 1) {
         LogInfo(format, task.task_type(), status, name, "", "");
-        if (!Keep(name, task.content())) return;
-        if (issued) Deliver(name, task.content());
+        if (!StoreText(name, task.content())) return;
+        if (issued) DeliverText(name, task.content());
     } else {
         return;
     }
-    if (status == STATUS_PAUSE) Deliver(name, "");
+    if (status == STATUS_PAUSE) DeliverText(name, "");
 }
 
-bool CloudControllerManager::Keep(const std::string& name, const std::string& text) {
+bool CloudControllerManager::StoreText(const std::string& name, const std::string& text) {
     constexpr size_t Entry = 200;
     const std::string* old = taskContent.Find(name);
     const size_t bytes = m_bytes + text.size() + (old ? 0 : name.size() + Entry) - (old ? old->size() : 0);
-    if (bytes > MostBytes) {
-        LogError("Cloud control says too much: {0} is left out", name);
+    if (bytes > MaxBytes) {
+        LogError("Cloud control has sent too much data, so the configuration {0} is ignored", name);
         return false;
     }
     m_bytes = bytes;
@@ -212,15 +214,16 @@ bool CloudControllerManager::Keep(const std::string& name, const std::string& te
     return true;
 }
 
-void CloudControllerManager::Deliver(const std::string& name, const std::string& text) {
-    if (const Callbacks* callbacks = m_subscribers.Find(name)) Schedule(name, *callbacks, text);
+void CloudControllerManager::DeliverText(const std::string& name, const std::string& text) {
+    if (const Callbacks* callbacks = m_subscribers.Find(name)) QueueDelivery(name, *callbacks, text);
     if (Callbacks* callbacks = m_waiting.Find(name)) {
-        Schedule(name, std::move(*callbacks), text);
+        QueueDelivery(name, std::move(*callbacks), text);
         m_waiting.Remove(name);
     }
 }
 
-void CloudControllerManager::Schedule(const std::string& name, Callbacks callbacks, const std::string& text) {
+void CloudControllerManager::QueueDelivery(const std::string& name, Callbacks callbacks,
+                                           const std::string& text) {
     const auto due = std::find_if(m_due.begin(), m_due.end(), [&](const Delivery& delivery) {
         return delivery.name == name && delivery.callbacks == callbacks;
     });
@@ -233,33 +236,34 @@ void CloudControllerManager::Schedule(const std::string& name, Callbacks callbac
 void CloudControllerManager::Call(const Callbacks& callbacks, const std::string& text,
                                   Protocol::GRPCChannelStatusMsg status) {
     for (const Callback& callback : callbacks) {
-        engine::Guarded("Cloud configuration", [&] { callback(text, status); });
+        engine::CatchAndLog("Cloud configuration", [&] { callback(text, status); });
     }
 }
 
-engine::Task<> CloudControllerManager::StepEachFrame(std::weak_ptr<CloudControllerManager> manager) {
+engine::Task<> CloudControllerManager::UpdateEachFrame(std::weak_ptr<CloudControllerManager> manager) {
     for (;;) {
         co_await engine::NextFrame();
         const auto self = manager.lock();
         if (!self) break;
-        self->Step(engine::FrameTime());
+        self->Update(engine::FrameTime());
     }
 }
 
-void CloudControllerManager::Step(float seconds) {
+void CloudControllerManager::Update(float seconds) {
     if (m_phase == Phase::Stopped) return;
-    Download();
-    // Callbacks may ask for more, or even reconnect.
+    UpdateDownloads();
+    // Empty m_due before running the callbacks: they may ask for more texts, or even reconnect.
     for (const Delivery& due : std::exchange(m_due, {})) Call(due.callbacks, due.text, Connected);
     if (responseTimer < RESPONSE_TIMEOUT)
         responseTimer += seconds;
     else if (!isInitialized)
-        EndInitialData();
+        OnInitialDataComplete();
 }
 
-void CloudControllerManager::EndInitialData() {
+void CloudControllerManager::OnInitialDataComplete() {
     LogInfo("Task data initialized");
-    // Callbacks may ask for more, or open another stream, whose silence has only begun.
+    // Set this before running the callbacks. They may ask for other missing texts, and get an answer only if
+    // this is true. They may also open a new stream, which sets this to false again.
     isInitialized = true;
     const auto tellWithoutText = [this](const Registry& registry, const char* kind) {
         for (const auto& [name, callbacks] : registry) {
@@ -277,15 +281,15 @@ void CloudControllerManager::EndInitialData() {
     tellWithoutText(waiting, "_oneshotCallback");
 }
 
-void CloudControllerManager::Download() {
+void CloudControllerManager::UpdateDownloads() {
     while (!taskUrls.Empty() && m_loading.Count() < DownloadsAtOnce) {
         const auto [name, url] = *taskUrls.begin();
         taskUrls.Remove(name);
-        // A path would read a file of this device.
+        // Never request a plain path: that would read a file on this device.
         const bool isAddress = engine::Url::Parse(url).has_value();
-        // An older one of the same name ends here.
+        // If an older download of the same name is still running, this replaces and aborts it.
         m_loading.Set(name, isAddress ? engine::HttpRequest::Send(
-                                            {.url = url, .timeout = DownloadLimit, .secureOnly = true})
+                                            {.url = url, .timeout = DownloadTimeout, .secureOnly = true})
                                       : nullptr);
     }
     for (auto i = m_loading.begin(); i != m_loading.end();) {
@@ -296,16 +300,16 @@ void CloudControllerManager::Download() {
         if (request && request->Answer().Succeeded()) {
             text = engine::RepairUtf8(request->Answer().body);
             LogInfo("GetTaskInfo item key == {0} text == {1}", name, text);
-            if (!Keep(name, text)) text.clear();
+            if (!StoreText(name, text)) text.clear();
         } else {
             LogError("The configuration {0} can't be downloaded: {1}", name,
-                     request ? request->Answer().error : "the url is no absolute address");
+                     request ? request->Answer().error : "its URL isn't absolute");
         }
-        Deliver(name, text);
+        DeliverText(name, text);
     }
 }
 
-// --- Who wants it
+// --- Subscriptions and requests
 
 void CloudControllerManager::Subscribe(const std::string& configName, Callback callBack) {
     m_subscribers[configName].push_back(callBack);

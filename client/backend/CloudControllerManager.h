@@ -17,12 +17,13 @@ class HttpRequest;
 
 namespace Telvo::Zuzi::QEL::CloudController {
 
-/// The one implementation: keeps the texts that one stream has brought, and tells who waits for them. Made
-/// with std::make_shared.
+/// Implementation of ICloudControllerManager: stores the configuration texts that the server has sent, and
+/// calls the callbacks that wait for them. Create it with std::make_shared.
 ///
-/// A response goes through OnResponse() into the tables; callbacks wait there for the next frame's Step(), so
-/// that each hears only the last of several texts. A stream counts as complete once it was silent for two
-/// seconds: then whoever still waits gets an empty text.
+/// OnResponse() stores the text of each response and queues its callbacks. Update() runs them in the next
+/// frame. If several texts with the same name arrive within a frame, callbacks get only the last one. When
+/// the stream has been silent for two seconds, the initial data counts as complete. Callbacks whose text is
+/// missing then get an empty text.
 class CloudControllerManager : public Protocol::ICloudControllerManager,
                                public std::enable_shared_from_this<CloudControllerManager> {
     using IPEndPoint = Protocol::IPEndPoint;
@@ -30,7 +31,7 @@ class CloudControllerManager : public Protocol::ICloudControllerManager,
 public:
     static constexpr const char* STATUS_ISSUEDING = "status_issueding";
     static constexpr const char* STATUS_PAUSE = "status_pause";
-    /// In seconds.
+    /// Once the server has sent nothing for this many seconds, its initial data counts as complete.
     static constexpr float RESPONSE_TIMEOUT = 2;
 
     CloudControllerManager();
@@ -61,18 +62,18 @@ private:
     enum class Phase {
         Stopped,
         Started,
-        /// The server has said all and hung up; what it said is still worked on.
+        /// The server has closed the stream after sending everything. Callbacks are still getting the texts.
         Complete
     };
-    /// Callbacks that hear this text in the next frame.
+    /// A configuration text, and the callbacks that get it in the next frame.
     struct Delivery {
         std::string name;
         Callbacks callbacks;
         std::string text;
     };
 
-    // The stream
-    void Open();
+    // --- The stream to the server
+    void OpenStream();
     CloudStream::Target MakeTarget() const;
     void LogAnnouncement() const;
     void OnAnnounced(CloudStream::State state, bool told);
@@ -80,18 +81,19 @@ private:
     void OnEnded(CloudStream::State state, const std::string& error);
     void ChangeState(CloudStream::State state);
 
-    // What it brings
-    /// Fetches the texts that come by address, each by itself: one that never answers holds up no other.
-    void Download();
-    /// False for one that is too much.
-    bool Keep(const std::string& name, const std::string& text);
-    void Deliver(const std::string& name, const std::string& text);
-    void Schedule(const std::string& name, Callbacks callbacks, const std::string& text);
+    // --- Texts from the server
+    /// Called in every frame: downloads the texts for which the server has sent only an address, and delivers
+    /// those that have arrived. Downloads run in parallel, so a slow one doesn't delay the others.
+    void UpdateDownloads();
+    /// Stores a text, or returns false if all texts together would take too much memory.
+    bool StoreText(const std::string& name, const std::string& text);
+    void DeliverText(const std::string& name, const std::string& text);
+    void QueueDelivery(const std::string& name, Callbacks callbacks, const std::string& text);
     static void Call(const Callbacks& callbacks, const std::string& text,
                      Protocol::GRPCChannelStatusMsg status);
-    void Step(float seconds);
-    void EndInitialData();
-    static engine::Task<> StepEachFrame(std::weak_ptr<CloudControllerManager> manager);
+    void Update(float seconds);
+    void OnInitialDataComplete();
+    static engine::Task<> UpdateEachFrame(std::weak_ptr<CloudControllerManager> manager);
 
     std::string ak, sk;
     IPEndPoint curIpEndPoint;
@@ -100,14 +102,16 @@ private:
     std::unique_ptr<CloudStream> m_stream;
     CloudStream::State channelState = CloudStream::State::Idle;
     Phase m_phase = Phase::Stopped;
-    /// The stream was silent for long enough.
+    /// Whether the server has sent all its initial data. The client assumes this once the server has sent
+    /// nothing for RESPONSE_TIMEOUT seconds.
     bool isInitialized = false;
     float responseTimer = 0;
 
     Texts taskContent, taskUrls;
-    /// None for an address that can't be asked.
+    /// Running downloads of configuration texts, by the name of the configuration. Null if the address that
+    /// the server has sent is invalid.
     engine::OrderedMap<std::string, std::shared_ptr<engine::HttpRequest>> m_loading;
-    /// Of all that is in taskContent.
+    /// Size of taskContent in bytes, with names and an estimated overhead for each entry.
     size_t m_bytes = 0;
     Registry m_subscribers, m_waiting;
     std::vector<Delivery> m_due;

@@ -24,30 +24,36 @@ using com::telvo::vask::proto::lib::VaskRpcService;
 
 namespace {
 
-/// Responses that wait for the main thread may be so large, with so much for each of them.
-constexpr size_t MostWaiting = 16 << 20, LoadOfOne = 10'000;
+/// `MaxWaitingBytes`: maximum size in bytes of all responses that wait for the main thread.
+/// `ResponseOverhead`: bytes that are added to the size of each response, so that many small responses also
+/// reach this maximum.
+constexpr size_t MaxWaitingBytes = 16 << 20, ResponseOverhead = 10'000;
 
-std::string Address(const Protocol::IPEndPoint& endPoint) {
+std::string CheckedAddress(const Protocol::IPEndPoint& endPoint) {
     in6_addr ignored;
     const bool four = inet_pton(AF_INET, endPoint.Address.c_str(), &ignored) == 1;
     const bool six = !four && inet_pton(AF_INET6, endPoint.Address.c_str(), &ignored) == 1;
     if ((!four && !six) || endPoint.Port <= 0 || endPoint.Port > 0xFFFF) {
-        throw engine::InvalidArgumentError("The cloud-control service has no proper address");
+        throw engine::InvalidArgumentError(
+            "The address of the cloud-control service isn't a valid IP address and port");
     }
     return engine::Format(four ? "ipv4:{0}:{1}" : "ipv6:[{0}]:{1}", endPoint.Address, endPoint.Port);
 }
 
-/// The transport ends the process over a value that it can't send.
+/// Throws an InvalidArgumentError if gRPC can't send `value`. Without this check, gRPC would end the process.
 void CheckMetadata(const std::string& value) {
     const grpc::Slice slice(value);
     const grpc_slice view = slice.c_slice();
     const bool legal = grpc_header_nonbin_value_is_legal(view);
     grpc_slice_unref(view);
-    if (!legal) throw engine::InvalidArgumentError("The cloud-control service's settings can't be sent");
+    if (!legal)
+        throw engine::InvalidArgumentError(
+            "A setting for the cloud-control service contains characters that can't be sent");
 }
 
-/// What the server's certificate is checked with; without more, the system's authorities count.
-grpc::SslCredentialsOptions Authorities() {
+/// Returns the certificate authorities for checking the server's certificate: the one that the setting
+/// `authority` names, or the system's if the setting is empty.
+grpc::SslCredentialsOptions SslOptions() {
     grpc::SslCredentialsOptions options;
     const std::string& authority = engine::Settings::Get().authority;
     if (!authority.empty()) options.pem_root_certs = engine::files::Read(authority);
@@ -57,22 +63,24 @@ grpc::SslCredentialsOptions Authorities() {
 std::shared_ptr<grpc::Channel> Open(const CloudStream::Target& target,
                                     const grpc::SslCredentialsOptions& authorities) {
     grpc::ChannelArguments arguments;
-    // A shared connection would make a new stream wait because an old one has failed.
+    // Use a new connection for each stream. If streams shared a connection that has failed, gRPC would make
+    // the next stream wait before it connects again.
     arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
     arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
-    // The address is a number; the certificate is for the service's name.
+    // Check the certificate against the service's name, because the address is only an IP address.
     if (target.secure) arguments.SetSslTargetNameOverride(target.host);
     return grpc::CreateCustomChannel(
-        Address(target.endPoint),
+        CheckedAddress(target.endPoint),
         target.secure ? grpc::SslCredentials(authorities) : grpc::InsecureChannelCredentials(), arguments);
 }
 
 }  // namespace
 
-/// The call as the transport sees it. Destroyed on the main thread: the transport's threads can't take down
-/// the connection that they work for.
+/// The gRPC side of a stream. Must be destroyed on the main thread, since gRPC's threads can't destroy their
+/// own connection.
 ///
-/// Messages come as bytes: the typed form can't tell a damaged one from the stream's end.
+/// Receives messages as bytes and parses them itself. If gRPC parsed them, a damaged message would look like
+/// the end of the stream.
 class CloudStream::Call : public grpc::ClientBidiReactor<TaskRequest, grpc::ByteBuffer> {
 public:
     Call(const Target& target, const grpc::SslCredentialsOptions& authorities,
@@ -100,7 +108,7 @@ public:
 
 private:
     template <typename Tell>
-    void Report(Tell tell) {
+    void CallOnMainThread(Tell tell) {
         VR::Loom::QueueOnMainThread([weak = m_handlers, tell] {
             if (const auto handlers = weak.lock()) tell(*handlers);
         });
@@ -108,31 +116,36 @@ private:
     State ChannelState() const { return static_cast<State>(m_channel->GetState(false)); }
 
     void OnWriteDone(bool ok) override {
-        Report([state = ChannelState(), ok](const Handlers& handlers) { handlers.onAnnounced(state, ok); });
+        CallOnMainThread(
+            [state = ChannelState(), ok](const Handlers& handlers) { handlers.onAnnounced(state, ok); });
     }
 
     void OnReadDone(bool ok) override {
-        if (!ok) return;  // the end comes with its reason
+        if (!ok) return;  // OnDone() follows with the reason
         const auto response = std::make_shared<TaskResponse>();
-        const size_t load = m_received.Length() + LoadOfOne;
+        const size_t load = m_received.Length() + ResponseOverhead;
         grpc::ProtoBufferReader reader(&m_received);
-        if (!response->ParseFromZeroCopyStream(&reader)) m_complaint = "a message is damaged";
-        if ((m_waiting += load) > MostWaiting) m_complaint = "the server says too much at once";
-        if (m_complaint) return Cancel();
-        // This object lives for as long as its handlers.
-        Report([this, response, load](const Handlers& handlers) {
-            m_waiting -= load;
+        if (!response->ParseFromZeroCopyStream(&reader))
+            m_cancelReason = "the server has sent an invalid message";
+        if ((m_waitingBytes += load) > MaxWaitingBytes)
+            m_cancelReason = "the server has sent too much data at once";
+        if (m_cancelReason) return Cancel();
+        // Capturing `this` is safe: CallOnMainThread() calls the function only while the handlers exist, and
+        // they are released before this object is destroyed.
+        CallOnMainThread([this, response, load](const Handlers& handlers) {
+            m_waitingBytes -= load;
             handlers.onResponse(*response);
         });
         StartRead(&m_received);
     }
 
     void OnDone(const grpc::Status& status) override {
-        std::string error = m_complaint ? m_complaint : status.error_message();
+        std::string error = m_cancelReason ? m_cancelReason : status.error_message();
         if (error.empty() && !status.ok()) error = "status " + engine::ToText(status.error_code());
-        Report([state = ChannelState(), error](const Handlers& handlers) { handlers.onEnded(state, error); });
+        CallOnMainThread(
+            [state = ChannelState(), error](const Handlers& handlers) { handlers.onEnded(state, error); });
 
-        // The waiting thread destroys this object as soon as it has the lock.
+        // Notify inside the lock: as soon as the waiting thread gets the lock, it destroys this object.
         std::lock_guard lock(m_mutex);
         m_over = true;
         m_changed.notify_all();
@@ -144,10 +157,11 @@ private:
     grpc::TemplatedGenericStub<TaskRequest, grpc::ByteBuffer> m_stub;
     grpc::ClientContext m_context;
     grpc::ByteBuffer m_received;
-    /// What the server did wrong.
-    const char* m_complaint = nullptr;
-    /// In bytes: responses that the main thread hasn't seen yet.
-    std::atomic<size_t> m_waiting{0};
+    /// Why the client has ended the call, such as a damaged response; null if it hasn't.
+    const char* m_cancelReason = nullptr;
+    /// Size of the responses that the main thread hasn't handled yet: their bytes, plus ResponseOverhead for
+    /// each.
+    std::atomic<size_t> m_waitingBytes{0};
 
     std::mutex m_mutex;
     std::condition_variable m_changed;
@@ -156,10 +170,10 @@ private:
 
 CloudStream::CloudStream(const Target& target, const TaskRequest& announcement, Handlers handlers)
     : m_handlers(std::make_shared<Handlers>(std::move(handlers))) {
-    Address(target.endPoint);
+    CheckedAddress(target.endPoint);
     for (const std::string& value : {target.token, target.host}) CheckMetadata(value);
-    m_making = engine::Background([=, authorities = Authorities(), heard = std::weak_ptr(m_handlers)] {
-        auto call = std::make_unique<Call>(target, authorities, announcement, heard);
+    m_making = engine::RunInBackground([=, authorities = SslOptions(), weak = std::weak_ptr(m_handlers)] {
+        auto call = std::make_unique<Call>(target, authorities, announcement, weak);
         call->Start();
         return call;
     });

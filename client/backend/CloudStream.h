@@ -14,44 +14,47 @@ class TaskResponse;
 
 namespace Telvo::Zuzi::QEL::CloudController {
 
-/// One call to the cloud-control service, with a connection of its own, from its opening to its end.
+/// One streaming call to cloud control, the remote configuration service, with its own connection.
 ///
-/// The transport has its own threads; what it reports arrives on the main thread, in order. Destroying the
-/// stream ends the call, and nothing more arrives, so a new stream never hears of an old one.
+/// Handlers run on the main thread, in the order of events. The destructor ends the call, and no handler runs
+/// after it. So events of an old stream are never taken for events of a new one.
 class CloudStream {
 public:
-    /// The transport's view of the connection.
+    /// State of the connection, with the values of grpc_connectivity_state.
     enum class State { Idle, Connecting, Ready, TransientFailure, Shutdown };
     BOOST_DESCRIBE_NESTED_ENUM(State, Idle, Connecting, Ready, TransientFailure, Shutdown)
 
     struct Target {
         Protocol::IPEndPoint endPoint;
-        /// The service's name and the signature made for it.
+        /// `host`: name of the cloud-control service. `token`: signature of the request for the stream.
         std::string host, token;
         bool secure = false;
     };
     struct Handlers {
         std::function<void(const com::telvo::vask::proto::lib::TaskResponse&)> onResponse;
-        /// The server has been told who is there, or couldn't be.
+        /// Called when the first message, the constructor's `announcement`, has been sent (`told` is true) or
+        /// couldn't be sent (`told` is false).
         std::function<void(State state, bool told)> onAnnounced;
-        /// Comes last. No error means that the server has said all.
+        /// Called when the stream has ended, after all other handlers. `error` is empty if the server has
+        /// closed the stream after sending everything.
         std::function<void(State state, const std::string& error)> onEnded;
     };
 
-    /// Sends `announcement` and listens from then on. Throws an InvalidArgumentError for a target that can't
-    /// be called.
+    /// Connects, sends `announcement` and then receives responses until the stream ends. Throws an
+    /// InvalidArgumentError if the address isn't an IP address with a valid port, or if gRPC can't send the
+    /// host or the token.
     CloudStream(const Target& target, const com::telvo::vask::proto::lib::TaskRequest& announcement,
                 Handlers handlers);
     ~CloudStream();
 
-    /// Ends the call; onEnded comes with an error.
+    /// Ends the call. `onEnded` is then called with an error.
     void Cancel();
 
 private:
     class Call;
 
     std::shared_ptr<Handlers> m_handlers;
-    /// The transport's start would hold up a frame.
+    /// Creates `m_call` on another thread, since starting gRPC would delay the frame.
     std::shared_ptr<engine::BackgroundWork<std::unique_ptr<Call>>> m_making;
     std::unique_ptr<Call> m_call;
 };

@@ -13,10 +13,10 @@ Deployment Deployment::Read() {
     try {
         return engine::FromJson<Deployment>(engine::JsonData::Parse(engine::files::Read(file)));
     } catch (const engine::JsonError&) {
-        // Its text may quote what the file holds.
-        engine::LogError("The deployment's settings are damaged");
+        // Don't log the error's text: it may quote secrets from the file.
+        engine::LogError("The deployment file {0} isn't valid", file);
     } catch (const std::exception& error) {
-        engine::LogException("The deployment's settings", error);
+        engine::LogException("Can't read the deployment file", error);
     }
     return {};
 }

@@ -6,47 +6,54 @@
 
 namespace Telvo::Zuzi::QEL {
 
-/// What differs from one deployment of the client to the next, beside the environment table. It comes from
-/// the JSON file that the setting "deployment" names; what the file leaves out keeps the values below.
+/// Keys and addresses that differ between deployments of the client. The addresses of the servers for
+/// production, test and other environments are in EnvironmentConfig instead. Read() loads this from the JSON
+/// file that the setting "deployment" names; members that the file leaves out keep the defaults below.
 ///
-/// The file holds a secret, so only its owner may read it, and nothing here may reach the log.
+/// The file contains secrets: let only its owner read it, and never log a value from here.
 struct Deployment {
-    /// The pair that signs requests.
+    /// Key pair that signs requests to the back end, see NetUtils.
     std::string accessKey, secretKey;
-    /// The client's own at the account service: 32 hexadecimal digits.
+    /// The client's key for the account service: 32 hexadecimal digits.
     std::string accountKey;
-    /// The client's own at the collector of usage reports: six digits.
+    /// The client's key for the server that collects usage reports: six digits.
     std::string analyticsKey;
-    /// The client's own at the SDK that counts starts and crashes: ten hexadecimal digits.
+    /// The client's key for the SDK that counts starts and crashes: ten hexadecimal digits.
     std::string statisticsKey;
-    /// The client's own at the speech service: eight digits.
+    /// The client's id at the speech service: eight digits.
     std::string voiceAppId;
-    /// The dialogue service's name for us, "S" and five digits, and the assistant's skill: three digits.
+    /// `unitServiceId`: the client's id at the dialogue service, "S" and five digits. `smartChatSkillId`: id
+    /// of the assistant's skill at that service, three digits.
     std::string unitServiceId, smartChatSkillId;
-    /// Where sentences are spoken with a face, as "host:port", and the client's own id and key there.
+    /// For the lip-sync service, which speaks sentences and animates a face to them: its address as
+    /// "host:port", the client's id there, and the client's key.
     std::string lipSyncHost, lipSyncAppId, lipSyncAppKey;
-    /// What signs requests to the makers of avatars, from a photo and from a sentence: 32 hexadecimal digits
-    /// each.
+    /// Secret salts for signing requests to the services that make avatars from photos and from sentences: 32
+    /// hexadecimal digits each.
     std::string photoSalt, sentenceSalt;
-    /// Development servers of the same makers, for clients that are given no other address.
+    /// Addresses of development servers for the services that make avatars. PhotoClients.h and
+    /// SentenceClients.h use them by default.
     std::string photoTestServer, styleTestServer, sentenceTestServer, velaTestServer, tarnTestServer;
-    /// A service that answers with the caller's public address as plain text.
+    /// Address of a service that responds with the caller's public IP address as plain text.
     std::string addressEcho;
 
-    /// The name under which the cloud-control service is called; its address is the environment's.
+    /// Host name of cloud control, the remote configuration service. Used for signatures and for checking the
+    /// service's certificate. Its IP address is in EnvironmentConfig.
     std::string cloudControlHost = "localhost";
-    /// The service speaks plain text unless it was set up otherwise.
+    /// Whether the connection to the cloud-control service uses TLS.
     bool cloudControlSecure = false;
 
-    /// The pages that open a shared space.
+    /// Scheme and host of the web page that opens a shared space. `testShareDomain` is for the development
+    /// and test environments.
     std::string shareDomain, testShareDomain;
 
-    /// Where the product's own pages are: the terms, the privacy policy.
+    /// Scheme and host of the product's web pages, such as the terms and the privacy policy.
     std::string webHost = "https://ostrel.example";
-    /// Where users get help; stands in error texts.
+    /// Email address where users get help. Error messages contain it.
     std::string supportMailbox = "support@ostrel.example";
 
-    /// Reads the file anew. One that is missing or damaged is logged and counts as empty.
+    /// Reads the file at every call, without a cache. If the file is missing or damaged, logs an error and
+    /// returns the default values.
     static Deployment Read();
 };
 BOOST_DESCRIBE_STRUCT(Deployment, (),

@@ -26,7 +26,7 @@ EnvironmentManager::Entry EnvironmentManager::CurEnvironmentConfig() const {
 
 void EnvironmentManager::ParseConfig(const std::string& text) {
     if (text.empty()) return;
-    engine::Guarded("Environment table", [&] {
+    engine::CatchAndLog("Environment table", [&] {
         const auto list = engine::FromJson<Protocol::EnvironmentConfigList>(engine::JsonData::Parse(text));
         for (const auto& entry : list.envs) {
             m_table.Set(entry.id, std::make_shared<Protocol::EnvironmentConfig>(entry));
@@ -34,24 +34,26 @@ void EnvironmentManager::ParseConfig(const std::string& text) {
     });
 }
 
-engine::Task<> EnvironmentManager::InitLocalConfig() { return ReadLocal(shared_from_this()); }
+engine::Task<> EnvironmentManager::InitLocalConfig() { return LoadLocalConfig(shared_from_this()); }
 
-engine::Task<> EnvironmentManager::ReadLocal(std::shared_ptr<EnvironmentManager> self) {
+engine::Task<> EnvironmentManager::LoadLocalConfig(std::shared_ptr<EnvironmentManager> self) {
     self->m_table.Clear();
     self->m_shipped.reset();
     const auto request =
         engine::HttpRequest::Send({.url = PathUtils::GetStreamingFilePath("envConfig.json")});
     co_await request;
-    if (!request->Answer().Succeeded()) engine::LogError("The shipped environment table can't be read");
+    if (!request->Answer().Succeeded())
+        engine::LogError("Can't read the shipped environment table, envConfig.json");
     self->ParseConfig(request->Answer().body);
 }
 
-engine::Task<> EnvironmentManager::InitCloudConfig() { return AskCloud(shared_from_this()); }
+engine::Task<> EnvironmentManager::InitCloudConfig() { return RequestCloudConfig(shared_from_this()); }
 
-engine::Task<> EnvironmentManager::AskCloud(std::shared_ptr<EnvironmentManager> self) {
+engine::Task<> EnvironmentManager::RequestCloudConfig(std::shared_ptr<EnvironmentManager> self) {
     const auto cloud = APPFramework::ServiceManager::Get<ICloudControllerManager>();
     const auto answered = std::make_shared<bool>(false);
-    // The answer may come a second time, when the server pushes the table later.
+    // Capture no references: this callback may run again after the task has ended, if the server sends the
+    // table later.
     cloud->GetCloudControl(config, [self, answered](const std::string& text, GRPCChannelStatusMsg) {
         self->m_shipped = self->ShippedConfigList();
         self->ParseConfig(text);

@@ -7,11 +7,12 @@
 
 namespace Telvo::Zuzi::QEL::Environment {
 
-/// The one implementation. Made with std::make_shared: a task that reads keeps it.
+/// Implementation of IEnvironmentManager. Create it with std::make_shared: its tasks keep it alive.
 class EnvironmentManager : public Protocol::IEnvironmentManager,
                            public std::enable_shared_from_this<EnvironmentManager> {
 public:
-    /// The table's name in cloud control.
+    /// Name of the text with which cloud control, the remote configuration, changes the table of
+    /// environments.
     static constexpr const char* config = "envConfig";
 
     int32_t Environment() const override { return m_environment; }
@@ -26,17 +27,19 @@ public:
         return m_shipped ? *m_shipped : EnvironmentConfigList();
     }
 
-    /// Puts the text's entries over those of the same ids. A text that can't be read changes nothing.
+    /// Adds the environments in a JSON text to the table, replacing those with the same ids. If the text is
+    /// invalid, logs an error and changes nothing.
     void ParseConfig(const std::string& text);
 
 private:
-    static engine::Task<> ReadLocal(std::shared_ptr<EnvironmentManager> self);
-    static engine::Task<> AskCloud(std::shared_ptr<EnvironmentManager> self);
+    static engine::Task<> LoadLocalConfig(std::shared_ptr<EnvironmentManager> self);
+    static engine::Task<> RequestCloudConfig(std::shared_ptr<EnvironmentManager> self);
 
     int32_t m_environment = 0;
     Protocol::RunVersion m_version = Protocol::RunVersion::NORMAL;
     engine::OrderedMap<int32_t, Entry> m_table;
-    /// Once the table may hold more than that.
+    /// The table of environments as it was before cloud control, the remote configuration, first changed it.
+    /// std::nullopt until that happens.
     std::optional<std::vector<Entry>> m_shipped;
 };
 

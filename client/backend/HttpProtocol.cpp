@@ -19,7 +19,8 @@ bool IsDevelop() { return Environments()->Version() == RunVersion::DEVELOP; }
 std::string HttpProtocol::Base(std::string Config::*key) {
     if (const auto entry = Environments()->CurEnvironmentConfig()) return (*entry).*key;
     static bool told = false;
-    if (!std::exchange(told, true)) engine::LogError("The chosen environment has no servers");
+    if (!std::exchange(told, true))
+        engine::LogError("The environment table has no servers for the chosen environment");
     return {};
 }
 

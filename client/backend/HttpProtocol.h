@@ -5,7 +5,9 @@
 
 #include "client/backend/IEnvironmentManager.h"
 
-// --- The tables: a base is one member of the environment's entry, an address is a base and a path.
+// --- Tables of addresses. Each entry defines a function of HttpProtocol that returns an address. BASE(name,
+// member): the server address in this member of EnvironmentConfig. URL(name, server, path): the address of
+// `path` on this server.
 
 #define BACKEND_BASES(BASE)                                                         \
     BASE(CUSTOM_BUSINESS_DOMAIN, bussiness_domain)                                  \
@@ -43,7 +45,7 @@
     URL(WEB_LOGIN_URL, VRFE_DOMAIN, "/app/login")                                                      \
     URL(NEWS_URL, VR_WEB_DOMAIN, "/news")
 
-// Those of the business servers.
+// Addresses on the server CUSTOM_BUSINESS_DOMAIN().
 #define BACKEND_BUSINESS_URLS(URL)                                                              \
     URL(ACCOUNT_CANCEL, "/ostrel/api/v2/client/user/cancel")                                    \
     URL(LOGIN_CHECK, "/ostrel/api/v2/vr/client/user/info")                                      \
@@ -89,10 +91,11 @@
 
 namespace Telvo::Zuzi::QEL::RestApi::Protocol {
 
-/// Every address of the back end, put together at the moment of the call.
+/// Addresses of the back end. Each environment, such as production or test, has its own servers. The
+/// functions compose the address for the current environment, which may change. So don't keep the result.
 ///
-/// Empty while the environment table has no entry for the chosen environment; a request to such an address
-/// fails through its own callback.
+/// The functions return an empty text while the environment table has no entry for the chosen environment. A
+/// request to an empty address fails and calls its callback for failures.
 class HttpProtocol {
     using Config = Environment::Protocol::EnvironmentConfig;
 
@@ -101,7 +104,8 @@ public:
     static std::string name() { return Base(&Config::key); }
     BACKEND_BASES(BASE)
 #undef BASE
-    /// Where content packages are made for this flavour.
+    /// Returns the address of the server with the content packages. Clients for developers
+    /// (RunVersion::DEVELOP) use a different one.
     static std::string CUSTOM_DEVELOP_CDN_DOMAIN();
 
 #define URL(name, base, path) \
@@ -113,12 +117,14 @@ public:
     BACKEND_BUSINESS_URLS(URL)
 #undef URL
 
-    /// The id goes in as it is.
+    /// Returns the address of a developer's list of projects. Inserts `develop_id` without percent-encoding
+    /// it.
     static std::string PROXY_DEVELOPER_PROJECTS_URL(const std::string& develop_id);
     static std::string AVATAR_QUERY(uint64_t user_id);
     static std::string CUSTOM_DEVELOP_ASSETS_AK_SK_URL();
     static std::string SpaceMapConfigUrl();
-    /// A page for everybody, so its host is the deployment's, not the environment's.
+    /// Returns the address of the web page that opens a shared space. Its host is set in Deployment, with a
+    /// second host for the development and test environments.
     static std::string SpaceShareLink();
     static std::string GIFT_LIST_URL() { return {}; }
 

@@ -9,53 +9,66 @@
 
 namespace Telvo::Zuzi::QEL::CloudController::Protocol {
 
-/// Comes with every configuration; its names are also the bus topics that tell of the stream.
+/// Status that callbacks get with each text. When the stream connects or breaks, a message without data is
+/// posted on the message bus, with the name of the value as its topic.
 enum class GRPCChannelStatusMsg { Connected = 0, Disconnected = 1 };
 BOOST_DESCRIBE_ENUM(GRPCChannelStatusMsg, Connected, Disconnected)
 
 struct IPEndPoint {
-    /// A number, never a host's name.
+    /// IP address, not a host name.
     std::string Address;
     int32_t Port = 0;
 
     bool operator==(const IPEndPoint&) const = default;
 };
 
-/// Texts by name that the server pushes while the client runs.
+/// Cloud control: the server sends named configuration texts when the client connects, and again whenever one
+/// changes. Once the server has been silent for two seconds, the initial data counts as complete.
 ///
-/// An empty text with `Connected` means that this connection doesn't have the configuration, with
-/// `Disconnected` that the stream broke before it came. Nothing reconnects by itself: whoever needs the
-/// stream asks IsStarted() and calls Reconnect(). Main thread only, callbacks included.
+/// If the server hasn't sent a text, callbacks get an empty text with the status `Connected`. If the stream
+/// breaks while a callback waits in GetCloudControl(), it gets an empty text with `Disconnected`. The service
+/// doesn't reconnect by itself: if IsStarted() returns false, call Reconnect(). Use the service on the main
+/// thread only; callbacks run there.
 class ICloudControllerManager : public APPFramework::Protocol::IService {
 public:
     using Callback = engine::Delegate<void(const std::string& text, GRPCChannelStatusMsg status)>;
 
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"CloudStorage", "Cloud"}; }
 
-    /// `ak` and `sk` sign the connection; the other texts tell the server who is there.
+    /// Connects to the server. `ak` and `sk` are the key pair that signs the request. The other texts
+    /// describe the client and its device to the server.
     virtual void Init(const IPEndPoint& ipEndPoint, const std::string& ak, const std::string& sk,
                       const std::string& channel, const std::string& clientVersion,
                       const std::string& devicedId, const std::string& osVersion, const std::string& platform,
                       const std::string& stage, const std::string& clientHotFixVersion) = 0;
-    /// For the application's end; the service isn't used again.
+    /// Ends the stream, and forgets all callbacks and all configuration texts that have arrived. Call this
+    /// when the application ends, and don't use the service afterwards.
     virtual void Dispose() = 0;
 
-    /// Hears every text of that name, beginning with a known one inside the call.
+    /// Calls `callBack` with every text that arrives for `configName`. If the text is known already, the
+    /// first call happens before this function returns. If the server has sent its initial data without this
+    /// text, `callBack` immediately gets an empty text.
     virtual void Subscribe(const std::string& configName, Callback callBack) = 0;
-    /// Ends the last subscription of this callback.
+    /// Removes `callBack`. If it's subscribed several times, removes only the last subscription.
     virtual void UnSubscribe(const std::string& configName, const Callback& callBack) = 0;
-    /// Answers a known text inside the call, any other once it is pushed. When the server seems to have said
-    /// all, the answer is an empty text, and a later push calls once more.
+    /// Calls `callBack` with the text for `configName`: immediately if it's known already, otherwise when it
+    /// arrives.
+    ///
+    /// If the server's initial data doesn't contain the text, `callBack` gets an empty text when that data is
+    /// complete. If it's complete already, `callBack` gets the empty text immediately, and is called again if
+    /// the text arrives later.
     virtual void GetCloudControl(const std::string& configName, Callback callBack) = 0;
     virtual bool CheckHasConfig(const std::string& configName) = 0;
-    /// True while the text of that name waits to be downloaded or is on its way.
+    /// Returns whether the text for `configName` is being downloaded or waits for its download.
     virtual bool CheckHasTaskURL(const std::string& configName) = 0;
 
     virtual void SwitchEnviroment(const IPEndPoint& newIpEndPoint) = 0;
     virtual void Disconnect() = 0;
-    /// Forgets all texts and opens a new stream, whatever became of the old one.
+    /// Forgets all configuration texts that have arrived, and opens a new stream, in which the server sends
+    /// them again. If the old stream is still open, ends it.
     virtual void Reconnect() = 0;
-    /// False once the stream has ended, in whatever way.
+    /// Returns whether the stream is open. The stream ends after an error, or when the server has sent
+    /// everything.
     virtual bool IsStarted() = 0;
 };
 

@@ -11,7 +11,7 @@
 
 namespace Telvo::Zuzi::QEL::Environment::Protocol {
 
-/// The ids of the environments in the table.
+/// Ids of the environments. Each environment is a set of servers, described by an EnvironmentConfig.
 enum RunEnvironment : int32_t {
     DEVELOP_ENVIRONMENT = 2,
     ONLINE_ENVIRONMENT = 7,
@@ -20,11 +20,11 @@ enum RunEnvironment : int32_t {
     TEST_ENVIRONMENT = 11
 };
 
-/// The build's flavour.
+/// Kind of client: NORMAL for users, DEVELOP for developers, who work in a sandbox with its own servers.
 enum class RunVersion { NORMAL = 0, DEVELOP = 1 };
 
-/// Where one environment's servers are, as "envConfig.json" names them. Domains are a scheme and a host
-/// without a slash at the end: paths are put right behind them.
+/// Addresses of one environment's servers, as in "envConfig.json". Each domain is a scheme and a host without
+/// a slash at the end, since paths are appended directly.
 struct EnvironmentConfig {
     int32_t id = 0;
     std::string name;
@@ -43,7 +43,7 @@ struct EnvironmentConfig {
     std::string shop_domain;
     std::string vrfe_domain;
     std::string vr_web_domain;
-    /// A number, never a host's name.
+    /// IP address, not a host name.
     std::string cloudcontrol_ip;
     int32_t cloudcontrol_port = 0;
     int64_t bigworld_id = 0;
@@ -55,15 +55,16 @@ BOOST_DESCRIBE_STRUCT(EnvironmentConfig, (),
                        pass_login_url, pta_domain, s3_endpoint, shop_domain, vrfe_domain, vr_web_domain,
                        cloudcontrol_ip, cloudcontrol_port, bigworld_id))
 
-/// The file's form.
+/// Content of "envConfig.json".
 struct EnvironmentConfigList {
     std::vector<EnvironmentConfig> envs;
 };
 BOOST_DESCRIBE_STRUCT(EnvironmentConfigList, (), (envs))
 
-/// Which servers the client talks to: the chosen environment and the table of all of them.
+/// Holds the table of environments, and which of them is chosen. An environment is a set of servers: the
+/// client talks to those of the chosen one.
 ///
-/// Every address is looked up here when it is needed, so a new choice or a new table counts from the next
+/// Every request looks up its address here, so a new choice or a new table takes effect with the next
 /// request. Main thread only.
 class IEnvironmentManager : public APPFramework::Protocol::IService {
 public:
@@ -71,21 +72,24 @@ public:
 
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"Environment", "Env"}; }
 
-    /// A RunEnvironment; 0 until it is chosen.
+    /// Returns a RunEnvironment, or 0 before an environment is chosen.
     virtual int32_t Environment() const = 0;
     virtual void SetEnvironment(int32_t environment) = 0;
     virtual RunVersion Version() const = 0;
     virtual void SetVersion(RunVersion version) = 0;
     virtual std::vector<Entry> EnvironmentConfigList() const = 0;
-    /// None while the table has no entry for the chosen environment.
+    /// Returns the chosen environment, or null if the table of environments doesn't contain it.
     virtual Entry CurEnvironmentConfig() const = 0;
 
-    /// Fills the table anew from the shipped file; without a readable one it ends up empty.
+    /// Replaces the table of environments with the one in the shipped file "envConfig.json". If the file
+    /// can't be read, the table becomes empty.
     virtual engine::Task<> InitLocalConfig() = 0;
-    /// Lays what cloud control knows as "envConfig" over the table. Ends with the answer, or at once when
-    /// cloud control isn't started.
+    /// Adds environments to the table, or replaces those with the same ids. Cloud control, the remote
+    /// configuration, sends them as "envConfig". The task waits for this answer, but only while the stream to
+    /// cloud control is open.
     virtual engine::Task<> InitCloudConfig() = 0;
-    /// The table without what cloud control has laid over it, which comes in plain text.
+    /// Returns the table of environments without changes by cloud control. Use this to decide which servers
+    /// to trust: texts from cloud control may come unencrypted.
     virtual std::vector<Entry> ShippedConfigList() const = 0;
 };
 

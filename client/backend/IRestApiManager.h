@@ -13,27 +13,34 @@ namespace Telvo::Zuzi::QEL::RestApi::Protocol {
 struct DevelopResponse;
 
 using Text = std::string;
-/// `responseCode` is the HTTP status.
+/// Called after a successful request. `responseCode` is the HTTP status.
 using HttpSucceeded =
     std::function<void(int64_t responseCode, const engine::HttpHeaders& headers, const Text& text)>;
-/// `responseCode` is 0 when no answer came.
+/// Called after a failed request. `responseCode` is the HTTP status, or 0 if there was no response.
 using HttpFailed = std::function<void(int64_t responseCode, const Text& error)>;
 using HttpReceived = std::function<void(const Text& text)>;
 
 using SignedIn = std::function<void(const Text& accountId, const Text& token)>;
 using Answered = std::function<void(const Text& text)>;
-/// `code` is the server's own, with its whole answer as the message, or RequestFailed.
+/// Called if the server refuses an account request, or if the request fails. After a refusal, `code` is the
+/// error code in the server's response, and `message` is the whole response. After a failure, `code` is
+/// RequestFailed, and `message` is the reason.
 using Refused = std::function<void(int64_t responseCode, int32_t code, const Text& message)>;
 
-/// No answer, an HTTP error, or an answer that can't be read: 0x80000001 as others write it.
+/// Value of `code` in Refused if the request has failed: there was no response, it couldn't be read, or its
+/// HTTP status was an error. As an unsigned number, this value is 0x80000001.
 constexpr int32_t RequestFailed = -2147483647;
 
-/// The way to the product's own back end. Holds the key pair, who is signed in and the tenant, in memory
-/// only.
+/// Sends requests to the product's own back end. Stores the key pair for signing them, the signed-in account
+/// and the tenant, but only in memory.
 ///
-/// Requests are tasks: the component that asks runs them, and hears nothing after its end; on App they outlive
-/// it. Each is sent once and reported once, through one of its callbacks on the main thread; any callback may
-/// be left out. Main thread only.
+/// _http() and _http_stream() return tasks that the caller starts. A task that is started on a component
+/// stops with the component and calls no callback afterwards. Start it on App if it has to outlive the
+/// component.
+///
+/// Each request ends with one call of either `onSuccessed` or `onFailed`. Failed requests aren't repeated,
+/// with one exception: an account request is sent a second time if its signature had a wrong time. Any
+/// callback may be null. Use this class on the main thread only; callbacks run there.
 class IRestApiManager : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"RestApi", "http"}; }
@@ -44,42 +51,48 @@ public:
     virtual void SetToken(const Text& token) = 0;
     virtual void SetTenantId(const Text& tenantId) = 0;
 
-    /// Adds the tenant, the stage and, with `vrCookie`, the login to the caller's headers; a body counts as
-    /// JSON unless they say otherwise. Never signs: see GetSignature(). `timeout` in seconds, 0 for none.
+    /// Sends a request with `reqHeaders` and headers for the tenant and the stage ("dev" or "online"). The
+    /// body's type is JSON unless `reqHeaders` has a "Content-Type". The request isn't signed: to sign it,
+    /// add a header with GetSignature(). `timeout` is in seconds; 0 means no timeout.
     ///
-    /// With `vrCookie` the url has to be one of our own servers, which may see the login. The request fails
-    /// when its user has signed out before its end.
+    /// If `vrCookie` is true, the request also contains the account and its token, so use this only for the
+    /// product's own servers. Such a request fails if the user signs out before it has ended.
     virtual engine::Task<> _http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
                                  HttpSucceeded onSuccessed, HttpFailed onFailed, int timeout,
                                  bool vrCookie) = 0;
-    /// The same, but the body goes to `onRecv` as it comes, in whole characters, and `onSuccessed` gets none.
+    /// Like _http(), but passes the response body to `onRecv` in pieces while it arrives, and an empty text
+    /// to `onSuccessed`. No piece ends in the middle of a character.
     virtual engine::Task<> _http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
                                         HttpSucceeded onSuccessed, HttpFailed onFailed, int timeout,
                                         bool vrCookie, HttpReceived onRecv) = 0;
 
-    // Each of these sends one request and returns at once. Who signs in is remembered for all later requests,
-    // and so is the tenant, without which no sign-in succeeds.
+    // The functions below that take callbacks start their request themselves and return immediately. A
+    // sign-in also fetches the tenant, and fails without it. Later requests use the new account and tenant.
 
-    /// With the account service's cookie, or without an account for this device.
+    /// Signs in with the cookie of the account service. If `anonymous` is true, ignores the cookie and signs
+    /// in to a temporary account for this device.
     virtual void LoginTelvoTessera(const Text& passCookie, SignedIn onSuccessed, Refused onFailed,
                                    bool anonymous) = 0;
     virtual void GetTenant(Answered onSuccessed, Refused onFailed) = 0;
-    /// The proxies of the developers' sandbox. The caller checks the answer's code.
+    /// Fetches the addresses of the proxies for the developers' sandbox. `onSuccessed` also gets responses
+    /// with an error code, so check DevelopResponse::code.
     virtual void LoginDevelop(std::function<void(const DevelopResponse&)> onSuccessed, Refused onFailed) = 0;
-    /// "dev" or "online".
+    /// Returns "dev" or "online", depending on the RunVersion.
     virtual Text GetStage() const = 0;
-    /// Has a code sent to the phone. The caller reads from the answer whether it was.
+    /// Asks the server to send a verification code to the phone. `onSuccessed` also gets responses with an
+    /// error code, so check the response's text.
     virtual void SMSCodeLogin(const Text& phoneNum, Answered onSuccessed, Refused onFailed) = 0;
     virtual void VerifySMSCodeLogin(const Text& phoneNum, const Text& smsCode, SignedIn onSuccessed,
                                     Refused onFailed) = 0;
-    /// Deletes the account of who is signed in. The caller reads the outcome from the answer.
+    /// Deletes the account of the signed-in user. `onSuccessed` also gets responses with an error code, so
+    /// check the response's text.
     virtual void AccountCancel(Answered onSuccessed, Refused onFailed) = 0;
 
-    /// The value for the header "X-Qor-Signature", good for 20 minutes.
+    /// Returns a signature of the request for the header "X-Qor-Signature". It's valid for 20 minutes.
     virtual Text GetSignature(const Text& url, const Text& method) = 0;
 };
 
-/// The service as most callers use it: every call fetches it from the registry.
+/// Static shortcuts: each function gets the IRestApiManager service and calls the same function there.
 class RestApiManager {
     static auto Service() { return APPFramework::ServiceManager::Get<IRestApiManager>(); }
 

@@ -29,7 +29,7 @@ std::string Timestamp() {
     return {text, std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &parts)};
 }
 
-/// A "+" is a blank here, also one that was encoded: the servers read queries like this.
+/// Decodes a name or a value in a query as the servers do: every "+" becomes a space, even an encoded one.
 std::string DecodeQuery(std::string_view text) {
     return engine::ReplaceAll(engine::PercentDecode(text), "+", " ");
 }
@@ -38,16 +38,17 @@ std::string DecodeQuery(std::string_view text) {
 
 std::time_t NetUtils::Now() { return engine::Application::Get().clock.UtcMilliseconds() / 1000; }
 
-std::time_t NetUtils::Ahead() { return s_ahead; }
+std::time_t NetUtils::ServerClockOffset() { return s_ahead; }
 
-void NetUtils::LearnTime(const engine::HttpHeaders& answer, std::time_t asked) {
+void NetUtils::ReadServerTime(const engine::HttpHeaders& answer, std::time_t asked) {
     std::istringstream date(answer["Date"]);
     date.imbue(std::locale::classic());
     std::tm parts{};
     if (!(date >> std::get_time(&parts, "%a, %d %b %Y %H:%M:%S"))) return;
-    // It may have been on its way for long.
+    // Ignore differences between the clocks of up to this many seconds. The server may have written its time
+    // at any moment since the request was sent.
     constexpr std::time_t Slack = 60;
-    // Caches, also those that pass everything on, add how many seconds ago that was.
+    // If the response comes through a cache, "Age" is the number of seconds since the server wrote "Date".
     const std::time_t age = engine::ParseInteger<uint32_t>(answer["Age"]).value_or(0);
     const std::time_t told = timegm(&parts) + age, now = Now();
     s_ahead = told < asked - Slack || told > now + Slack ? told - now : 0;
@@ -63,7 +64,7 @@ std::string NetUtils::GetTelvoAuthentication(const std::string& ak, const std::s
 std::string NetUtils::Sign(const std::string& ak, const std::string& sk, int seconds,
                            const std::string& canonicalRequest, const std::string& headers) {
     const std::string prefix = "qor-auth-v1/" + ak + "/" + Timestamp() + "/" + engine::ToText(seconds);
-    // The key is the text of the first code, not its bytes.
+    // The key for the second hash is the first hash as hexadecimal text, not as bytes.
     const std::string key = TelvoAuthenticationHex(engine::HmacSha256(sk, prefix));
     return prefix + "/" + headers + "/" + TelvoAuthenticationHex(engine::HmacSha256(key, canonicalRequest));
 }

@@ -14,33 +14,37 @@ struct Url;
 
 namespace Telvo::Zuzi::QEL::RestApi {
 
-/// Signs requests in the scheme "qor-auth-v1": a key derived from the secret and the time signs method, path,
-/// query and host, and the server, which knows the secret, does the same. From any thread.
+/// Signs requests with the scheme "qor-auth-v1". The signature covers the method, path, query and host. Its
+/// key is derived from the secret key and the time. The server also has the secret key, and checks the
+/// signature by computing it again. Thread-safe.
 class NetUtils {
 public:
-    /// Signatures count by the servers' clock, and a device's own may be hours off. So whatever they answer
-    /// tells the time here, with the second in which they were asked.
-    static void LearnTime(const engine::HttpHeaders& answer, std::time_t asked);
+    /// Reads the servers' time from the headers of a response. Signatures are only valid by the servers'
+    /// clock, and a device's clock may be hours off, so call this with every response. `asked` is what Now()
+    /// returned when the request was sent.
+    static void ReadServerTime(const engine::HttpHeaders& answer, std::time_t asked);
     static std::time_t Now();
-    /// How many seconds the servers' clock is ahead of the device's, as far as they have told.
-    static std::time_t Ahead();
+    /// Returns how many seconds the servers' clock is ahead of the device's, according to the latest
+    /// response. Returns 0 before the first response, and if the difference is small.
+    static std::time_t ServerClockOffset();
 
-    /// The value for the header "X-Qor-Signature", good for 20 minutes. Throws an InvalidArgumentError for an
-    /// url that isn't absolute.
+    /// Returns the value for the header "X-Qor-Signature", which is valid for 20 minutes. Throws an
+    /// InvalidArgumentError if `url` isn't absolute.
     static std::string GetTelvoAuthentication(const std::string& ak, const std::string& sk,
                                               const std::string& url, const std::string& Method);
-    /// What is signed: four lines, the last one without an end.
+    /// Returns the text to sign: method, path, query and host on four lines, without a final line break.
     static std::string TelvoAuthenticationCanonicalRequest(const engine::Url& uri, const std::string& Method);
-    /// Percent-encodes all but letters, digits and "-._~".
+    /// Percent-encodes all but letters, digits and "-._~", and keeps slashes unless `encodeSlash` is true.
     static std::string TelvoAuthenticationUriEncode(std::string_view input, bool encodeSlash);
     static std::string TelvoAuthenticationHex(std::string_view bytes);
-    /// Names match in any case and keep that of their first appearance; values of one name are joined with
-    /// ",". Throws an ArgumentMissingError for no query.
+    /// Returns the decoded parameters of a query. Names are compared without regard to case, and keep the
+    /// spelling of their first occurrence. Several values of one name are joined with ",". Throws an
+    /// ArgumentMissingError if `query` is std::nullopt.
     static engine::OrderedMap<std::string, std::string> ParseQueryString(
         std::optional<std::string_view> query);
 
-    /// The signature's text for any request that is described in this form, with the names of the headers
-    /// that are part of it.
+    /// Returns the signature of any request, valid for `seconds`. `canonicalRequest` describes the request as
+    /// TelvoAuthenticationCanonicalRequest() does; `headers` names the headers in it, separated by ";".
     static std::string Sign(const std::string& ak, const std::string& sk, int seconds,
                             const std::string& canonicalRequest, const std::string& headers = "host");
 };
@@ -49,7 +53,7 @@ public:
 
 namespace Telvo::VR::Internal::Utils {
 
-/// The same for session modules.
+/// Downloaded modules use NetUtils under this name.
 using NetUtils = Zuzi::QEL::RestApi::NetUtils;
 
 }  // namespace Telvo::VR::Internal::Utils

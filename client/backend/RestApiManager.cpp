@@ -15,8 +15,8 @@ using Environment::Protocol::RunVersion;
 
 namespace {
 
-engine::HttpCall MakeCall(std::string& url, std::string& method, std::string& body,
-                          engine::HttpHeaders& headers, int timeout) {
+engine::HttpCall MakeHttpCall(std::string& url, std::string& method, std::string& body,
+                              engine::HttpHeaders& headers, int timeout) {
     return {.method = std::move(method),
             .url = std::move(url),
             .headers = std::move(headers),
@@ -37,8 +37,8 @@ struct RestApiManager::Request {
 engine::Task<> RestApiManager::_http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
                                      Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed,
                                      int timeout, bool vrCookie) {
-    return Run(shared_from_this(), {MakeCall(url, Method, param, reqHeaders, timeout), std::move(onSuccessed),
-                                    std::move(onFailed), vrCookie, nullptr});
+    return Run(shared_from_this(), {MakeHttpCall(url, Method, param, reqHeaders, timeout),
+                                    std::move(onSuccessed), std::move(onFailed), vrCookie, nullptr});
 }
 
 engine::Task<> RestApiManager::_http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
@@ -47,24 +47,24 @@ engine::Task<> RestApiManager::_http_stream(Text url, Text Method, Text param, e
                                             Protocol::HttpReceived onRecv) {
     const auto handler = std::make_shared<StreamingDownloadHandlerScript>(std::move(onRecv));
     return Run(shared_from_this(),
-               {MakeCall(url, Method, param, reqHeaders, timeout), std::move(onSuccessed),
+               {MakeHttpCall(url, Method, param, reqHeaders, timeout), std::move(onSuccessed),
                 std::move(onFailed), vrCookie, [handler](auto bytes) { handler->ReceiveData(bytes); }});
 }
 
 engine::Task<> RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request request) {
-    // Whoever signs in next gets nothing of it, also when that is the same user.
-    const auto isOthers = [self, isOwn = request.vrCookie && !self->accountId.empty(), user = self->m_users] {
-        return isOwn && user != self->m_users;
-    };
+    // Returns whether the user who made this request has signed out in the meantime. If so, the response is
+    // dropped, even if the same user has signed in again.
+    const auto hasSignedOut = [self, isOwn = request.vrCookie && !self->accountId.empty(),
+                               user = self->m_userChanges] { return isOwn && user != self->m_userChanges; };
     if (request.onChunk) {
-        request.onChunk = [isOthers, take = std::move(request.onChunk)](std::string_view bytes) {
-            if (!isOthers()) take(bytes);
+        request.onChunk = [hasSignedOut, take = std::move(request.onChunk)](std::string_view bytes) {
+            if (!hasSignedOut()) take(bytes);
         };
     }
     std::shared_ptr<engine::HttpRequest> transfer;
     engine::HttpAnswer answer;
     try {
-        self->Complete(request);
+        self->AddHeaders(request);
         transfer = engine::HttpRequest::Send(std::move(request.call), std::move(request.onChunk));
     } catch (const engine::InvalidArgumentError& error) {
         answer.error = error.what();
@@ -74,9 +74,9 @@ engine::Task<> RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request
         co_await transfer;
         answer = transfer->Answer();
         transfer.reset();
-        NetUtils::LearnTime(answer.headers, asked);
+        NetUtils::ReadServerTime(answer.headers, asked);
     }
-    if (isOthers()) answer = {.error = "Its account has signed out"};
+    if (hasSignedOut()) answer = {.error = "The user has signed out during the request"};
     if (!answer.Succeeded()) {
         if (request.onFailed) request.onFailed(answer.status, answer.error);
     } else if (request.onSuccessed) {
@@ -84,10 +84,10 @@ engine::Task<> RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request
     }
 }
 
-void RestApiManager::Complete(Request& request) const {
-    // A path alone would read a file of this device.
+void RestApiManager::AddHeaders(Request& request) const {
+    // Never request a plain path: that would read a file on this device.
     if (!engine::Url::Parse(request.call.url))
-        throw engine::InvalidArgumentError("The url is no absolute address");
+        throw engine::InvalidArgumentError("The URL of the request isn't absolute");
     engine::HttpHeaders& headers = request.call.headers;
     if (request.vrCookie) headers.Set("Cookie", GetVRCookie());
     if (!tenantId.empty()) headers.Set("X-Zuzi-Tenant-Id", tenantId);

@@ -8,9 +8,9 @@ namespace Telvo::Zuzi::QEL::RestApi {
 
 struct Endpoint;
 
-/// The one implementation. Made with std::make_shared: an open request keeps it.
+/// Implementation of IRestApiManager. Create it with std::make_shared: running requests keep it alive.
 ///
-/// Single requests are in RestApiManager.cpp, signing in and what belongs to it in AccountFlows.cpp.
+/// RestApiManager.cpp has the general requests, AccountFlows.cpp those for signing in and for accounts.
 class RestApiManager : public Protocol::IRestApiManager, public std::enable_shared_from_this<RestApiManager> {
     using Text = Protocol::Text;
 
@@ -18,8 +18,8 @@ public:
     void SetAppId(const Text& value) override { appId = value; }
     void SetAppSecretId(const Text& value) override { appSecretId = value; }
     void SetAccountId(const Text& value) override {
-        if (value != accountId) ++m_users;
-        // A sign-out also ends what would sign somebody in.
+        if (value != accountId) ++m_userChanges;
+        // An empty id means a sign-out, which also cancels a sign-in that is still running.
         if (value.empty()) ++m_signIns;
         accountId = value;
     }
@@ -50,19 +50,21 @@ private:
     struct Request;
 
     static engine::Task<> Run(std::shared_ptr<RestApiManager> self, Request request);
-    /// Adds what every request says. Throws an InvalidArgumentError for what can't be sent.
-    void Complete(Request& request) const;
+    /// Adds the headers that every request needs. Throws an InvalidArgumentError if the URL or a header is
+    /// invalid.
+    void AddHeaders(Request& request) const;
     Text GetVRCookie() const;
 
-    /// Signs in, remembers who that is, and fetches the tenant.
+    /// Signs in, stores the account and its token, and fetches the tenant.
     void SignIn(const Endpoint& endpoint, const Text& body, engine::HttpHeaders headers,
                 Protocol::SignedIn onSuccessed, Protocol::Refused onFailed);
-    void ReadLogin(const engine::HttpHeaders& headers);
+    void ReadLoginCookies(const engine::HttpHeaders& headers);
 
     Text appId, appSecretId, accountId, token, tenantId;
     int m_signIns = 0;
-    /// Counts who was signed in, and nobody, too.
-    int m_users = 0;
+    /// Number of times that the signed-in account has changed. If it increases while a request runs, the
+    /// request's user has signed out.
+    int m_userChanges = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::RestApi

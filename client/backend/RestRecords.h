@@ -7,11 +7,11 @@
 
 #include "engine/base/Describe.h"
 
-// What the back end's JSON answers hold, member by member: FromJson<TenantResponse>(JsonData::Parse(text)).
+// The back end's JSON responses as structs. To read one: FromJson<TenantResponse>(JsonData::Parse(text)).
 
 namespace Telvo::Zuzi::QEL::RestApi::Protocol {
 
-// --- What answers bring
+// --- Data in the responses
 
 struct Tenant {
     std::string tenant_id;
@@ -51,7 +51,7 @@ struct DevelopProjectData {
 BOOST_DESCRIBE_STRUCT(DevelopProjectData, (), (list))
 
 struct UnitTokenData {
-    /// Opens the voice service. A secret.
+    /// Access token for the voice service. Keep it secret.
     std::string ostrel_access_token;
 };
 BOOST_DESCRIBE_STRUCT(UnitTokenData, (), (ostrel_access_token))
@@ -132,7 +132,7 @@ BOOST_DESCRIBE_STRUCT(DevelopMaterial, (),
                       (auto_id, project_id, key, name, type, url, icon_url, description, link, updated_time,
                        created_time))
 
-// --- The answers themselves; code 0 means success
+// --- The responses. Code 0 means success
 
 struct VRLoginResponse {
     int32_t error_code = 0;

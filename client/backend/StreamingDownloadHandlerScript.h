@@ -8,7 +8,8 @@
 
 namespace Telvo::Zuzi::QEL::RestApi {
 
-/// Hands the pieces of a body on as text while they come. A character that is cut in two waits for its rest.
+/// Passes a response body to a callback as text, piece by piece while it arrives. If a piece ends in the
+/// middle of a character, keeps that character until the rest of it arrives.
 class StreamingDownloadHandlerScript {
 public:
     explicit StreamingDownloadHandlerScript(std::function<void(const std::string&)> onRecv)
@@ -16,14 +17,14 @@ public:
 
     void ReceiveData(std::string_view bytes) {
         m_rest.append(bytes);
-        const std::string text = engine::RepairUtf8(std::string_view(m_rest).substr(0, WholeCharacters()));
-        m_rest.erase(0, WholeCharacters());
+        const std::string text = engine::RepairUtf8(std::string_view(m_rest).substr(0, CompleteLength()));
+        m_rest.erase(0, CompleteLength());
         if (!text.empty() && m_onRecv) m_onRecv(text);
     }
 
 private:
-    /// How many bytes stand before an unfinished character at the end.
-    size_t WholeCharacters() const {
+    /// Returns the number of bytes in `m_rest` without an incomplete character at the end.
+    size_t CompleteLength() const {
         for (size_t length = 1; length <= 3 && length <= m_rest.size(); ++length) {
             const auto byte = static_cast<unsigned char>(m_rest[m_rest.size() - length]);
             if ((byte & 0xC0) == 0x80) continue;

@@ -36,8 +36,9 @@ Registry Register() {
     return {{engine::TypeName<Tables>(), [] { return std::shared_ptr<Protocol::ZData>(new Tables); }}...};
 }
 
-/// Every class that reads a text, in the namespace by which the index calls it.
-const Registry& AllTables() {
+/// Returns the functions that create tables, by the full name of the table's class. The index of tables uses
+/// these names, so don't rename a class or move it to another namespace.
+const Registry& TableFactories() {
     using namespace Define;
     // clang-format off
     static const Registry tables = Register<
@@ -106,13 +107,13 @@ const Registry& AllTables() {
 }  // namespace
 
 std::shared_ptr<Protocol::ZData> MakeTable(const std::string& className) {
-    const auto found = AllTables().find(className);
-    return found == AllTables().end() ? nullptr : found->second();
+    const auto found = TableFactories().find(className);
+    return found == TableFactories().end() ? nullptr : found->second();
 }
 
 std::vector<std::string> TableNames() {
     std::vector<std::string> names;
-    for (const auto& [name, make] : AllTables()) names.push_back(name);
+    for (const auto& [name, make] : TableFactories()) names.push_back(name);
     return names;
 }
 

@@ -8,9 +8,10 @@
 
 namespace Telvo::Zuzi::QEL::Config {
 
-/// A new table by the class's full name, as the index and other tables give it; none for an unknown class.
+/// Creates an empty table of the class `className`. This is the full name that engine::TypeName() returns and
+/// that the index of tables contains. Returns null for an unknown class.
 std::shared_ptr<Protocol::ZData> MakeTable(const std::string& className);
-/// The full names of all classes that read a text.
+/// Returns the full names of all classes that MakeTable() knows.
 std::vector<std::string> TableNames();
 
 }  // namespace Telvo::Zuzi::QEL::Config

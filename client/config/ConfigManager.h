@@ -13,7 +13,7 @@ public:
 private:
     std::shared_ptr<Protocol::ZData> FindConfig(const std::string& className) override;
 
-    /// None before the first load.
+    /// Null until the first LoadAllConfig().
     std::shared_ptr<LoadAllConfigOperation> configsOperation;
 };
 

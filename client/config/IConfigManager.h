@@ -14,29 +14,32 @@ class LoadAllConfigOperation;
 
 namespace Telvo::Zuzi::QEL::Config::Protocol {
 
-/// By the class's full name. None stands for a table that couldn't be read.
+/// Tables by the full name of their class; see engine::TypeName(). Null for a table that couldn't be loaded.
 using TableMap = std::map<std::string, std::shared_ptr<ZData>>;
 
-/// The configuration tables, by type. ConfigManagerFactory makes one. Main thread only.
+/// Loads the configuration tables. Each table has a class of its own, by which GetConfig() finds the table.
+/// ConfigManagerFactory creates an instance of this interface. Main thread only.
 class IConfigManager {
 public:
     virtual ~IConfigManager() = default;
 
-    /// Those that are loaded.
+    /// Returns the tables that have been loaded.
     virtual const TableMap& Configs() const = 0;
-    /// Loads the index with the catalog key `path` and all tables that it lists, and lets go of earlier ones.
-    /// The caller awaits the operation. Classes in `delays`, by full name, load when they are first asked
-    /// for.
+    /// Starts loading the tables that an index file lists, and drops the tables of an earlier call. Await the
+    /// returned operation. `path`: catalog key of the index file. `delays`: full names of classes whose
+    /// tables are loaded only when GetConfig() first asks for them.
     virtual std::shared_ptr<LoadAllConfigOperation> LoadAllConfig(const std::string& path,
                                                                   const std::vector<std::string>& delays) = 0;
-    /// None when there is no such table, which is logged, or when it couldn't be read.
+    /// Returns the table of class T, or null if it couldn't be loaded or is still loading. If the index file
+    /// doesn't list the table, also logs an error. If LoadAllConfig() has delayed the table, the first call
+    /// loads it and blocks until that's done.
     template <typename T>
     std::shared_ptr<T> GetConfig() {
         return std::dynamic_pointer_cast<T>(FindConfig(engine::TypeName<T>()));
     }
 
 protected:
-    /// By the type's full name.
+    /// Returns the table of the class with that full name, as GetConfig() does.
     virtual std::shared_ptr<ZData> FindConfig(const std::string& className) = 0;
 };
 

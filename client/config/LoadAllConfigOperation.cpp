@@ -20,12 +20,13 @@ std::shared_ptr<LoadAllConfigOperation> LoadAllConfigOperation::Start(
 }
 
 engine::Task<> LoadAllConfigOperation::Load(std::shared_ptr<LoadAllConfigOperation> self, std::string path) {
-    // An error by rank only: so it stands in every log.
+    // This isn't an error. It's logged as one so that log filters let it pass.
     LoggerUtils::LogError("configPath:" + path);
     try {
-        self->Take(co_await LoadText(path));
+        self->LoadListedTables(co_await LoadText(path));
     } catch (const std::exception& error) {
-        LoggerUtils::LogError("The index of the tables can't be read: " + std::string(error.what()));
+        LoggerUtils::LogError("Can't read the index of the configuration tables: " +
+                              std::string(error.what()));
     }
     bool allDone = false;
     while (!allDone) {
@@ -38,7 +39,7 @@ engine::Task<> LoadAllConfigOperation::Load(std::shared_ptr<LoadAllConfigOperati
     self->m_isDone = true;
 }
 
-void LoadAllConfigOperation::Take(const std::string& index) {
+void LoadAllConfigOperation::LoadListedTables(const std::string& index) {
     ForEachRow<LoadAllConfigOperation>(engine::JsonData::Parse(index), [this](const engine::JsonData& row) {
         const std::string className = row.GetValue("className", "");
         if (className.empty()) return;
@@ -48,14 +49,16 @@ void LoadAllConfigOperation::Take(const std::string& index) {
         else if (m_loading.try_emplace(className, load).second)
             load->AsyncLoad();
         else
-            LoggerUtils::LogError("The index lists " + className + " twice; the first one counts");
+            LoggerUtils::LogError("The index of the configuration tables lists " + className +
+                                  " twice; only the first entry is used");
     });
 }
 
 void LoadAllConfigOperation::DelayLoad(const std::string& className) {
     const auto delayed = delayOperation.find(className);
     if (delayed == delayOperation.end() || !delayed->second) return;
-    // A table may ask for others while it reads its text.
+    // Copy the pointer to the operation: while the table reads its text, it may request other delayed tables,
+    // which changes `delayOperation`.
     const auto table = std::shared_ptr(delayed->second)->SyncLoad()->data;
     if (!table) return;
     delayOperation.erase(className);

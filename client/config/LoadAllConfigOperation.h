@@ -10,8 +10,9 @@
 
 namespace Telvo::Zuzi::QEL::Config {
 
-/// Loads all tables of an index side by side, except the delayed ones. Until it's done there are no others
-/// than those.
+/// Loads the configuration tables that an index file lists, concurrently. Tables of the classes in `delays`
+/// are left out: DelayLoad() loads them when they are needed. Configs() gets the other tables all at once,
+/// when the last one has been loaded. Before that, it contains only tables from DelayLoad().
 class LoadAllConfigOperation final : public APPFramework::Utility::CheckProcedure {
 public:
     static std::shared_ptr<LoadAllConfigOperation> Start(const std::string& path,
@@ -19,16 +20,17 @@ public:
 
     const Protocol::TableMap& Configs() const { return m_configs; }
     bool isDelayClass(const std::string& className) const { return delayOperation.contains(className); }
-    /// Loads a delayed class and blocks meanwhile. One that fails is tried again next time; for any other
-    /// class nothing happens.
+    /// Loads the table of a class that Start() got in `delays`, and blocks until that's done. If loading
+    /// fails, the next call tries again. Does nothing for any other class, or before the index has been read.
     void DelayLoad(const std::string& className);
 
 private:
     static engine::Task<> Load(std::shared_ptr<LoadAllConfigOperation> self, std::string path);
-    /// Starts what the index lists.
-    void Take(const std::string& index);
+    /// Starts loading the tables that `index` lists, except delayed tables: DelayLoad() loads these.
+    void LoadListedTables(const std::string& index);
 
-    /// None until the index was read.
+    /// Delayed tables that haven't been loaded yet, by class name. An entry is null until the index has been
+    /// read, and stays null if the index doesn't list the class.
     std::unordered_map<std::string, std::shared_ptr<LoadSingleConfigOperation>> delayOperation;
     std::unordered_map<std::string, std::shared_ptr<LoadSingleConfigOperation>> m_loading;
     Protocol::TableMap m_configs;

@@ -8,15 +8,15 @@
 
 namespace Telvo::Zuzi::QEL::Config {
 
-/// Loads one table: its text by catalog key, read by the class of that full name. Without a class it only
-/// brings the text.
+/// Loads one table: creates an object of the class `className`, which reads the text with the catalog key
+/// `name`. If `className` is empty, only the text is loaded.
 ///
 ///     const auto load = std::make_shared<LoadSingleConfigOperation>(key, engine::TypeName<MapData>());
 ///     co_await load->AsyncLoad();        // or load->SyncLoad(), which blocks
 ///     Use(load->data);
 ///
-/// What goes wrong is logged, and the operation completes all the same. A table that failed in the middle of
-/// its text holds what came before.
+/// Errors are logged, and the operation completes anyway. If the table can't read its whole text, it keeps
+/// what it has read before the error.
 class LoadSingleConfigOperation final : public APPFramework::Utility::CheckProcedure,
                                         public std::enable_shared_from_this<LoadSingleConfigOperation> {
 public:
@@ -24,12 +24,14 @@ public:
         : name(std::move(name)), className(std::move(className)) {}
 
     std::shared_ptr<LoadSingleConfigOperation> AsyncLoad();
-    /// Sets the table's property `syncLoad`, when it has one, so that the table's own loads block too.
+    /// Loads the table and blocks until that's done. Some tables load further tables. SyncLoad() sets their
+    /// property `syncLoad` to true, so that they wait until the further tables have been loaded.
     std::shared_ptr<LoadSingleConfigOperation> SyncLoad();
 
-    /// None when there is no text or no such class.
+    /// The loaded table. Null until its text has arrived. Stays null if there is no text under `name` or no
+    /// class `className`.
     std::shared_ptr<Protocol::ZData> data;
-    /// The catalog key.
+    /// Catalog key of the table's text.
     std::string name;
     std::string className;
     std::string jsonString;

@@ -9,8 +9,9 @@
 #include "engine/base/Text.h"
 #include "engine/base/TypeName.h"
 
-// For tables whose texts are read leniently: numbers may stand there as text, and what is absent or null
-// keeps its value. Tables that read strictly use JsonMapping.h or the strict readers of JsonData.
+// Functions that read tables leniently: numbers may be written as text, and values that are absent or null
+// leave the variable unchanged. To reject invalid values instead, use StrictReaders.h, JsonMapping.h or the
+// strict readers of JsonData.
 
 namespace Telvo::Zuzi::QEL::Config {
 
@@ -30,16 +31,16 @@ void ReadValue(const engine::JsonData& json, T& value) {
         value = static_cast<T>(json.ToInt());
 }
 
-/// What stands under `key`, when it's there.
+/// Reads the value under `key`. If it's absent or null, `value` stays unchanged.
 template <typename T>
-void ReadKey(const engine::JsonData& row, std::string_view key, T& value) {
+void ReadField(const engine::JsonData& row, std::string_view key, T& value) {
     if (const engine::JsonData* json = row.GetValue(key)) ReadValue(*json, value);
 }
 
-/// The described members, each from the key of its name.
+/// Reads all members that T describes (see Describe.h), each from the key with the member's name.
 template <engine::DescribedRecord T>
 void ReadRow(const engine::JsonData& json, T& row) {
-    engine::ForEachMember<T>([&](std::string_view name, auto member) { ReadKey(json, name, row.*member); });
+    engine::ForEachMember<T>([&](std::string_view name, auto member) { ReadField(json, name, row.*member); });
 }
 
 namespace detail {
@@ -47,21 +48,21 @@ namespace detail {
 template <typename Table>
 bool IsRow(const engine::JsonData& row) {
     if (row.IsObject()) return true;
-    engine::LogError("{0}: a row is left out, since it's no object: {1}", engine::TypeName<Table>(),
-                     row.Write());
+    engine::LogError("{0}: ignoring a row that isn't an object: {1}", engine::TypeName<Table>(), row.Write());
     return false;
 }
 
 }  // namespace detail
 
-/// Throws for anything but a list: a table of another shape would pass for an empty one.
+/// Returns the elements of a JSON array. Throws a JsonError for anything else, which would otherwise look
+/// like an empty table.
 inline const std::vector<engine::JsonData>& ElementsOf(const engine::JsonData& list) {
-    if (!list.IsArray()) throw engine::JsonError("a list is needed");
+    if (!list.IsArray()) throw engine::JsonError("expected an array");
     return list.Elements();
 }
 
-/// Calls `take` for each row of a table's list. One that is no object is logged and left out, the others
-/// still count; what `take` throws ends the table, as strict ones want it.
+/// Calls `take(row)` for each row of a table that is a JSON array. Rows that aren't objects are logged and
+/// skipped. Exceptions from `take` aren't caught, so a strict table can stop at an invalid row.
 template <typename Table, typename Take>
 void ForEachRow(const engine::JsonData& list, Take&& take) {
     for (const engine::JsonData& row : ElementsOf(list)) {
@@ -69,10 +70,11 @@ void ForEachRow(const engine::JsonData& list, Take&& take) {
     }
 }
 
-/// The same for a table whose rows stand in an object: `take` gets each with its key.
+/// Calls `take(key, row)` for each row of a table that is a JSON object. Rows that aren't objects themselves
+/// are logged and skipped.
 template <typename Table, typename Take>
 void ForEachEntry(const engine::JsonData& rows, Take&& take) {
-    if (!rows.IsObject()) throw engine::JsonError("an object is needed");
+    if (!rows.IsObject()) throw engine::JsonError("expected an object");
     for (const auto& [key, row] : rows.Members()) {
         if (detail::IsRow<Table>(row)) take(key, row);
     }

@@ -9,11 +9,11 @@ namespace {
 
 using Load = std::shared_ptr<engine::AssetLoad<engine::TextFile>>;
 
-Load Begin(engine::Catalog& catalog, const std::string& key) {
+Load StartLoad(engine::Catalog& catalog, const std::string& key) {
     return catalog.LoadAsset<engine::TextFile>(key);
 }
 
-std::string TextOf(const Load& load) {
+std::string TextOrThrow(const Load& load) {
     if (!load->Result()) throw std::runtime_error(load->Error());
     return std::string(load->Result()->Text());
 }
@@ -21,23 +21,23 @@ std::string TextOf(const Load& load) {
 }  // namespace
 
 engine::Task<std::string> LoadText(std::string key) {
-    Load load = Begin(engine::Catalog::Shared(), key);
+    Load load = StartLoad(engine::Catalog::OfSpace(), key);
     co_await load;
     if (!load->Result()) {
-        load = Begin(engine::Catalog::Internal(), key);
+        load = StartLoad(engine::Catalog::OfClient(), key);
         co_await load;
     }
-    co_return TextOf(load);
+    co_return TextOrThrow(load);
 }
 
 std::string LoadTextNow(const std::string& key) {
-    Load load = Begin(engine::Catalog::Shared(), key);
+    Load load = StartLoad(engine::Catalog::OfSpace(), key);
     load->Wait();
     if (!load->Result()) {
-        load = Begin(engine::Catalog::Internal(), key);
+        load = StartLoad(engine::Catalog::OfClient(), key);
         load->Wait();
     }
-    return TextOf(load);
+    return TextOrThrow(load);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Config

@@ -6,11 +6,12 @@
 
 namespace Telvo::Zuzi::QEL::Config {
 
-// The text of a table, or the bytes of a binary one, by catalog key. The package of the current world may
-// have its own; what it doesn't have comes from the client's. Both throw when neither has it.
+// LoadText() and LoadTextNow() return the text of a configuration table, or the bytes of a binary table, by
+// catalog key. They look in the package of the current space first, and then among the client's own assets.
+// They throw a std::runtime_error if neither has the key.
 
 engine::Task<std::string> LoadText(std::string key);
-/// Blocks until it's there.
+/// Blocks until the text has been loaded.
 std::string LoadTextNow(const std::string& key);
 
 }  // namespace Telvo::Zuzi::QEL::Config

@@ -16,17 +16,17 @@ namespace Telvo::Zuzi::QEL::Config::Protocol {
 
 class ZData;
 
-/// A member of a table or row that others may ask for by its name.
+/// A member of a table or row that can be read and written by name.
 struct Property {
     std::string_view name;
     engine::Payload (*get)(const ZData& data);
-    /// Throws for a value of another kind.
+    /// Throws an engine::InvalidArgumentError if the value is of another type than the member.
     void (*set)(ZData& data, const engine::Payload& value);
 };
 
-/// The base of every configuration table and of many rows: values by name, and a list of further rows.
+/// Base class of all configuration tables and of many rows. It has named values and a list of rows.
 ///
-/// A class whose public members can be reached by name describes them and overrides Properties():
+/// To make its public members accessible by name, a class describes them and overrides Properties():
 ///
 ///     class Path : public ZData {
 ///     public:
@@ -43,20 +43,22 @@ public:
     explicit ZData(std::vector<Row> list) : ZDataList(std::move(list)) {}
     virtual ~ZData() = default;
 
-    /// False when the class has no such property.
+    /// Sets a property. Returns false if the class has no property with that name.
     virtual bool RefSetValue(const std::string& key, const engine::Payload& value);
-    /// Empty when the class has no such property.
+    /// Returns the value of a property. Empty if the class has no property with that name.
     virtual engine::Payload RefGetValue(const std::string& key) const;
-    /// Takes the table's text. Throws for what it can't read; then the table holds what came before that.
+    /// Reads the table's text. Throws if the text is invalid. The table then keeps what it has read before
+    /// the error.
     virtual void ParseJson(const std::string& /*jsonStr*/) {}
 
-    /// Into the property of that name, or beside the properties when there is none.
+    /// Sets the property `key`. If the class has no such property, stores the value as an extra value under
+    /// that key. GetValue() returns both kinds of values.
     void SetValue(const std::string& key, engine::Payload value);
     engine::Payload GetValue(const std::string& key) const;
-    /// Of the values beside the properties.
+    /// Returns the keys of the extra values, without the properties.
     std::vector<std::string> Keys() const;
 
-    // --- The list. A position outside it throws.
+    // --- The list of rows. An invalid index throws a std::out_of_range
 
     size_t Count() const { return ZDataList.size(); }
     const std::vector<Row>& GetList() const { return ZDataList; }
@@ -64,11 +66,11 @@ public:
     Row& operator[](size_t index) { return ZDataList.at(index); }
     void Add(Row row) { ZDataList.push_back(std::move(row)); }
     void AddRange(const std::vector<Row>& rows);
-    /// The row stands at that position afterwards.
+    /// Inserts the row before the one that is at `index` now.
     void Insert(size_t index, Row row);
     void AddToIndex(Row row, size_t index) { Insert(index, std::move(row)); }
     void RemoveAtIndex(size_t index);
-    /// -1 when it isn't there.
+    /// Returns the row's index, or -1 if the row isn't in the list.
     int32_t IndexOf(const Row& row) const;
 
 protected:
@@ -101,7 +103,7 @@ constexpr std::array<Property, sizeof...(Descriptors)> MakeProperties(List<Descr
 
 }  // namespace detail
 
-/// The described public members, those of described bases first.
+/// Returns a Property for each public member that T describes. Members of described base classes come first.
 template <typename T>
 std::span<const Property> PropertiesOf() {
     using namespace boost::describe;

@@ -8,25 +8,26 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore::Adaptor {
 
-/// The base of what a host application may plug into the core.
+/// Base class of adaptors, with which the downloaded session module customises parts of the client, for
+/// example the loading screen.
 class IAdaptor {
 public:
     virtual ~IAdaptor() = default;
 };
 
-/// The host application's adaptors by the interface that they serve. Main thread only.
+/// The adaptors that the downloaded session module has registered, one for each interface. Main thread only.
 ///
 ///     AdaptorMgr::Inst().Register(typeid(ILoadingServiceAdaptor), std::make_shared<Pictures>());
 ///     if (const auto adaptor = AdaptorMgr::Inst().Get<ILoadingServiceAdaptor>()) ...
 class AdaptorMgr : public Singleton<AdaptorMgr> {
 public:
-    /// Replaces an earlier one.
+    /// Registers the adaptor for the interface `type`. Replaces the previous one, if any.
     void Register(std::type_index type, std::shared_ptr<IAdaptor> adaptor) {
         typeAdaptors[type] = std::move(adaptor);
     }
     void UnRegister(std::type_index type) { typeAdaptors.erase(type); }
 
-    /// None when there is none, or it doesn't serve that interface.
+    /// Returns the adaptor for the interface T. Null if none is registered, or if it doesn't implement T.
     template <typename T>
     std::shared_ptr<T> Get() const {
         const auto found = typeAdaptors.find(typeid(T));

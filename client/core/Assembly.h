@@ -2,7 +2,7 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// This folder's component types.
+/// Registers the component types of this folder and its subfolders.
 void RegisterCoreTypes();
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -4,7 +4,8 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// The base of windows, panels and start-up behaviours. Their templates say by position what they work with.
+/// Base class of windows, panels and start-up behaviours. `ExtralDatas` lists the scene objects that the
+/// prefab assigns to the behaviour. Code gets them by index, with Utils::Get().
 class BaseXRBehaviour : public engine::Component {
 public:
     std::vector<APPFramework::Global::BehaviourParamas> ExtralDatas;

@@ -9,9 +9,9 @@ namespace Vask = ::Vask::GameObject;
 
 namespace {
 
-/// What `convert` makes of each entry, in order. There is always a list.
+/// Converts all entries that aren't null, in order. Returns an empty list if `source` is null.
 template <typename Source, typename Convert>
-auto ListOf(const Records<Source>& source, Convert convert) {
+auto ConvertAll(const Records<Source>& source, Convert convert) {
     std::vector<decltype(convert(std::declval<const Source&>()))> list;
     if (!source) return list;
     for (const auto& entry : *source) {
@@ -53,7 +53,7 @@ void ToActivityDoing(const Defines::ActivityDoing& source, Vask::MsgTaskActivity
 
 }  // namespace
 
-// --- Objects and possessions
+// --- Objects, variables, currencies
 
 std::shared_ptr<ObjectInfo> ToObjectInfo(const Defines::PlayerInfo& info) {
     return std::make_shared<ObjectInfo>(info.Id, info.Name, ToVarPool(info.Pool));
@@ -116,26 +116,26 @@ std::shared_ptr<Vask::MsgTaskActivity> ToMsgTaskActivity(const std::shared_ptr<D
 // --- Lists
 
 WorldList ToWorldList(const Defines::WorldList& source) {
-    return {ListOf(source.List, [](const Defines::WorldInfo& world) {
+    return {ConvertAll(source.List, [](const Defines::WorldInfo& world) {
         return World{world.Name, {}, world.Id};
     })};
 }
 
 SpaceList ToSpaceList(const Defines::SpaceList& source, uint64_t worldId) {
-    return {worldId, ListOf(source.List, [](const Defines::SpaceInfo& space) {
+    return {worldId, ConvertAll(source.List, [](const Defines::SpaceInfo& space) {
                 return Space{space.Name, {}, space.Id};
             })};
 }
 
 RoleList ToRoleList(const Defines::RoleList& source) {
-    return {ListOf(source.List, [](const Defines::Role& role) {
+    return {ConvertAll(source.List, [](const Defines::Role& role) {
         return Role{role.Name, role.Gender, role.Staticid, role.Expire};
     })};
 }
 
 namespace {
 
-Friend Person(uint64_t roleId, uint64_t userId, const std::string& name, const std::string& icon) {
+Friend MakeFriend(uint64_t roleId, uint64_t userId, const std::string& name, const std::string& icon) {
     Friend person;
     person.id = roleId;
     person.user_id = userId;
@@ -147,8 +147,8 @@ Friend Person(uint64_t roleId, uint64_t userId, const std::string& name, const s
 }  // namespace
 
 FriendList ToFriendList(const Records<Defines::FriendInfo>& friends) {
-    std::vector<Friend> list = ListOf(friends, [](const Defines::FriendInfo& source) {
-        Friend person = Person(source.RoleId, source.UserId, source.UserName, source.HeadIcon);
+    std::vector<Friend> list = ConvertAll(friends, [](const Defines::FriendInfo& source) {
+        Friend person = MakeFriend(source.RoleId, source.UserId, source.UserName, source.HeadIcon);
         person.note = source.Note;
         person.online = source.IsOnline;
         person.friendStatus = source.FriendStatus;
@@ -160,16 +160,16 @@ FriendList ToFriendList(const Records<Defines::FriendInfo>& friends) {
 }
 
 FriendList ToFriendList(const Records<Defines::FriendRequestInfo>& requests) {
-    return {ListOf(requests, [](const Defines::FriendRequestInfo& source) {
-        Friend person = Person(source.RoleId, source.UserId, source.UserName, source.HeadIcon);
+    return {ConvertAll(requests, [](const Defines::FriendRequestInfo& source) {
+        Friend person = MakeFriend(source.RoleId, source.UserId, source.UserName, source.HeadIcon);
         person.applyTimeSnamp = source.UnixStamp;
         return person;
     })};
 }
 
 FriendList ToFriendList(const Records<Defines::FriendRequestHistoryInfo>& requests) {
-    return {ListOf(requests, [](const Defines::FriendRequestHistoryInfo& source) {
-        Friend person = Person(source.RoleId, source.UserId, source.UserName, source.HeadIcon);
+    return {ConvertAll(requests, [](const Defines::FriendRequestHistoryInfo& source) {
+        Friend person = MakeFriend(source.RoleId, source.UserId, source.UserName, source.HeadIcon);
         person.applyTimeSnamp = source.UnixStamp;
         person.status = static_cast<FriendApplyStatus>(source.Status);
         return person;
@@ -177,8 +177,8 @@ FriendList ToFriendList(const Records<Defines::FriendRequestHistoryInfo>& reques
 }
 
 FriendList ToFriendList(const Records<Defines::QueryUserInfo>& users) {
-    return {ListOf(users, [](const Defines::QueryUserInfo& source) {
-        return Person(source.RoleId, source.UserId, source.Name, source.HeadIcon);
+    return {ConvertAll(users, [](const Defines::QueryUserInfo& source) {
+        return MakeFriend(source.RoleId, source.UserId, source.Name, source.HeadIcon);
     })};
 }
 
@@ -205,7 +205,7 @@ ChatMessageInfo ToChatMessageInfo(const Defines::ChatMessageInfo& message) {
 
 ChatMessageList ToChatMessageList(const Defines::ChatMessageList& source) {
     ChatMessageList list;
-    list.messages = ListOf(source.Messages, ToChatMessageInfo);
+    list.messages = ConvertAll(source.Messages, ToChatMessageInfo);
     return list;
 }
 

@@ -10,11 +10,15 @@ class MsgTask;
 class MsgTaskActivity;
 }  // namespace Vask::GameObject
 
-/// From the world service's records to those of the core. These are new; only tables inside of variables are
-/// shared with the source. What it lacks stays absent or empty.
+/// Converts the structs in which the world service (client/world) stores data to those of client/core. Values
+/// that are missing in the source are null or empty in the result; a missing transform becomes a zero
+/// transform.
+///
+/// The results are copies. Only variables whose value is a VarTable or a VarPair still share that value with
+/// the source.
 namespace Telvo::Zuzi::QEL::MetaCore::BasicTypeConvert {
 
-// --- Objects and possessions
+// --- Objects, variables, currencies
 
 std::shared_ptr<ObjectInfo> ToObjectInfo(const Defines::PlayerInfo& info);
 std::shared_ptr<MapObjectInfo> ToMapObjectInfo(const Defines::PlayerInfo& info);
@@ -23,23 +27,24 @@ std::shared_ptr<VarObj> ToVarObj(const Defines::VarObj& variable);
 std::shared_ptr<Currency> ToCurrency(const Defines::Currency& currency);
 std::shared_ptr<VehicleBindInfo> ToVehicleBindInfo(const std::shared_ptr<Defines::VehicleBindInfo>& info);
 
-// As messages of the client's own protocol, for session modules that read those.
+// The next two functions return protobuf messages instead of structs, for downloaded modules that read tasks
+// and activities in this form.
 
 std::shared_ptr<Vask::GameObject::MsgTask> ToMsgTask(const std::shared_ptr<Defines::Task>& task);
 std::shared_ptr<Vask::GameObject::MsgTaskActivity> ToMsgTaskActivity(
     const std::shared_ptr<Defines::Activity>& activity);
 
-// --- Lists. One that the source lacks becomes an empty one.
+// --- Lists. A list that is missing in the source becomes an empty list.
 
 WorldList ToWorldList(const Defines::WorldList& source);
-/// `worldId` counts, not what the source says.
+/// Sets the list's world to `worldId` and ignores the one in `source`.
 SpaceList ToSpaceList(const Defines::SpaceList& source, uint64_t worldId);
 RoleList ToRoleList(const Defines::RoleList& source);
 
 template <typename T>
 using Records = std::optional<std::vector<std::shared_ptr<T>>>;
 
-/// Without those who were deleted.
+/// Leaves out deleted friends (FriendStatus::Delete).
 FriendList ToFriendList(const Records<Defines::FriendInfo>& friends);
 FriendList ToFriendList(const Records<Defines::FriendRequestInfo>& requests);
 FriendList ToFriendList(const Records<Defines::FriendRequestHistoryInfo>& requests);
@@ -48,7 +53,7 @@ FriendList ToFriendList(const Records<Defines::QueryUserInfo>& users);
 // --- Chat
 
 ChatMessageInfo ToChatMessageInfo(const Defines::ChatMessageInfo& message);
-/// Without the source's extended data.
+/// Copies only the messages, not the list's `ExtendedData`.
 ChatMessageList ToChatMessageList(const Defines::ChatMessageList& source);
 ChannelBaseInfo ToChannelBaseInfo(const Defines::ChannelBaseInfo& channel);
 ChatRecord ToChatRecord(const Defines::ChatRecord& record);

@@ -9,17 +9,17 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// A list that shows its buffer and never shrinks by itself, so that one list can be filled again and again.
-/// Whatever changes its length ends a walk over it. Main thread only.
+/// A list with a public buffer. The buffer never shrinks by itself, so refilling a list after Clear()
+/// allocates no memory. Adding or removing elements invalidates iterators. Main thread only.
 template <typename T>
 class BetterList {
 public:
-    /// Above zero when `left` belongs behind `right`.
+    /// Returns a number above 0 if `left` has to come after `right`.
     using CompareFunc = std::function<int(const T& left, const T& right)>;
 
-    /// None before the first element; its length is the capacity.
+    /// Null as long as no memory is allocated. The vector's size is the list's capacity.
     std::shared_ptr<std::vector<T>> buffer;
-    /// How many of its places are in use.
+    /// Number of elements in the list. They are at the beginning of the buffer.
     int32_t size = 0;
 
     T& operator[](int32_t i) { return (*buffer)[i]; }
@@ -29,7 +29,7 @@ public:
         Grow();
         (*buffer)[size++] = std::move(item);
     }
-    /// At any position outside, at the end.
+    /// Inserts `item` before `index`, or at the end if `index` is out of range.
     void Insert(int32_t index, T item) {
         Grow();
         if (index < 0 || index > size) index = size;
@@ -39,12 +39,12 @@ public:
     }
 
     bool Contains(const T& item) const { return IndexOf(item) >= 0; }
-    /// -1 when it isn't there.
+    /// Returns -1 if the list doesn't contain `item`.
     int32_t IndexOf(const T& item) const {
         const auto found = std::find(begin(), end(), item);
         return found == end() ? -1 : static_cast<int32_t>(found - begin());
     }
-    /// The first equal one. False when there is none.
+    /// Removes the first element that equals `item`. Returns false if there is none.
     bool Remove(const T& item) {
         const int32_t index = IndexOf(item);
         RemoveAt(index);
@@ -55,16 +55,17 @@ public:
         std::move(begin() + index + 1, end(), begin() + index);
         (*buffer)[--size] = T();
     }
-    /// The last one; an empty value when there is none.
+    /// Removes the last element and returns it. Returns T() if the list is empty.
     T Pop() { return size > 0 ? std::exchange((*buffer)[--size], T()) : T(); }
 
-    /// Keeps the buffer and what is in it.
+    /// Sets the size to 0 but keeps the buffer. Old elements stay alive until they are overwritten.
     void Clear() { size = 0; }
     void Release() {
         size = 0;
         buffer = nullptr;
     }
-    /// Cuts the capacity to the size. Who shares the old buffer keeps it.
+    /// Reduces the capacity to the size by copying the elements to a new buffer. Code that still holds the
+    /// old buffer can go on using it.
     void Trim() {
         if (size == 0) {
             buffer = nullptr;
@@ -72,13 +73,13 @@ public:
             buffer = std::make_shared<std::vector<T>>(begin(), end());
         }
     }
-    /// The buffer itself, exactly as long as the list; none for an empty one.
+    /// Trims the list and returns its own buffer, not a copy. Returns null if the list is empty.
     std::shared_ptr<std::vector<T>> ToArray() {
         Trim();
         return buffer;
     }
 
-    /// Keeps the order of equal ones.
+    /// Sorts the list. Equal elements keep their order.
     void Sort(const CompareFunc& compare) {
         std::stable_sort(begin(), end(), [&](const T& a, const T& b) { return compare(b, a) > 0; });
     }

@@ -6,12 +6,12 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 namespace {
 
-/// Cuts the lines of one row into cells.
+/// Splits a row into cells. The row has several lines if a quoted cell contains line breaks.
 class RowSplitter {
 public:
     explicit RowSplitter(ByteReader::Row& row) : m_row(row) {}
 
-    bool InsideQuotes() const { return m_insideQuotes; }
+    bool IsInsideQuotes() const { return m_insideQuotes; }
 
     void Add(const std::string& line) {
         if (m_insideQuotes) m_line += "\n";
@@ -19,7 +19,7 @@ public:
         m_line += engine::ReplaceAll(line, "\\n", "\n");
         for (; i < m_line.size(); ++i) {
             if (m_insideQuotes) {
-                if (m_line[i] == '"') i = MeetQuote(i);
+                if (m_line[i] == '"') i = HandleQuote(i);
             } else if (m_line[i] == '=') {
                 m_row.Add(m_line.substr(m_cell, i - m_cell));
                 m_cell = i + 1;
@@ -32,8 +32,9 @@ public:
     }
 
 private:
-    /// Two quotes are one in the text; a single one ends the cell. Returns the last place that was read.
-    size_t MeetQuote(size_t i) {
+    /// Handles a quotation mark inside a quoted cell. Two in a row stand for one in the text; one alone ends
+    /// the cell. Returns the index of the last character that was handled.
+    size_t HandleQuote(size_t i) {
         if (i + 1 < m_line.size() && m_line[i + 1] == '"') return i + 1;
         m_row.Add(engine::ReplaceAll(m_line.substr(m_cell, i - m_cell), "\"\"", "\""));
         m_insideQuotes = false;
@@ -51,7 +52,8 @@ private:
 }  // namespace
 
 std::optional<std::string> ByteReader::ReadLine(bool skipEmptyLines) {
-    // Letters beyond ASCII have bytes that are negative as characters.
+    // Skip line breaks and other control characters. Without the cast, this would also skip non-ASCII
+    // characters, whose bytes are negative as `char`.
     while (skipEmptyLines && canRead() && static_cast<uint8_t>(mBuffer[mOffset]) < 32) ++mOffset;
     if (!canRead()) return std::nullopt;
     const size_t end = std::min(mBuffer.find_first_of("\r\n", mOffset), mBuffer.size());
@@ -64,10 +66,10 @@ const ByteReader::Row* ByteReader::ReadCSV() {
     mTemp.Clear();
     RowSplitter splitter(mTemp);
     do {
-        const auto line = ReadLine(!splitter.InsideQuotes());
+        const auto line = ReadLine(!splitter.IsInsideQuotes());
         if (!line) return nullptr;
         splitter.Add(*line);
-    } while (splitter.InsideQuotes());
+    } while (splitter.IsInsideQuotes());
     return &mTemp;
 }
 

@@ -13,8 +13,8 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 ///     "formula"="a=b, he said ""so""
 ///     and went on"
 ///
-/// A quoted cell may hold "=" and line breaks, and writes a quote as two. A backslash and an n are a line
-/// break everywhere. Main thread only.
+/// A cell in quotes may contain "=" and line breaks, and a quote inside it is written twice. In all cells, a
+/// backslash followed by an n stands for a line break. Main thread only.
 class ByteReader {
 public:
     using Row = BetterList<std::string>;
@@ -22,10 +22,11 @@ public:
     explicit ByteReader(std::string bytes) : mBuffer(std::move(bytes)) {}
 
     bool canRead() const { return mOffset < mBuffer.size(); }
-    /// None at the end. Lines end in CR, LF or both.
+    /// Returns the next line, without its line break (CR, LF or both). Returns std::nullopt at the end of the
+    /// file.
     std::optional<std::string> ReadLine(bool skipEmptyLines = true);
-    /// None at the end, and for a quoted cell that never ends. All readers share the row: it is good until
-    /// the next call.
+    /// Returns the cells of the next row. Returns null at the end of the file, or if a quoted cell isn't
+    /// closed. All readers share one row object: it's valid only until the next ReadCSV() of any reader.
     const Row* ReadCSV();
 
 private:

@@ -6,9 +6,9 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 namespace {
 
-/// A line for each name and value.
+/// Returns a line "name = value" for each value.
 template <typename... Values>
-std::string Lines(std::initializer_list<const char*> names, const Values&... values) {
+std::string FormatFields(std::initializer_list<const char*> names, const Values&... values) {
     const auto text = [](const auto& value) {
         if constexpr (std::is_same_v<decltype(value), const Text&>)
             return value.value_or("");
@@ -24,17 +24,17 @@ std::string Lines(std::initializer_list<const char*> names, const Values&... val
 }  // namespace
 
 std::string ChatMessageInfo::ToString() const {
-    return Lines({"Id", "fromId", "fromRoleName", "toUserId", "toUserRoleId", "toUserRoleName", "contentType",
-                  "simpleText", "timestamp", "read"},
-                 id, fromId, fromRoleName, toUserId, toUserRoleId, toUserRoleName,
-                 engine::EnumName(contentType), simpleText, timestamp, read);
+    return FormatFields({"Id", "fromId", "fromRoleName", "toUserId", "toUserRoleId", "toUserRoleName",
+                         "contentType", "simpleText", "timestamp", "read"},
+                        id, fromId, fromRoleName, toUserId, toUserRoleId, toUserRoleName,
+                        engine::EnumName(contentType), simpleText, timestamp, read);
 }
 
 std::string ChatMessageInfoDB::ToString() const {
-    return Lines({"Id", "fromId", "fromRoleName", "toUserRoleName", "toUserRoldId", "contentType",
-                  "simpleText", "timestamp", "read"},
-                 id, fromId, fromRoleName, toUserRoleName, toUserRoleId, contentType, simpleText, timestamp,
-                 read);
+    return FormatFields({"Id", "fromId", "fromRoleName", "toUserRoleName", "toUserRoldId", "contentType",
+                         "simpleText", "timestamp", "read"},
+                        id, fromId, fromRoleName, toUserRoleName, toUserRoleId, contentType, simpleText,
+                        timestamp, read);
 }
 
 std::string ChatRecord::ToString() const {

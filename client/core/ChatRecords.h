@@ -5,7 +5,7 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-// Private and channel chat, in requests and events on the message bus.
+// Records of private and channel chat, used in requests and events on the message bus.
 
 using Defines::ChannelActionType;
 using Defines::MessageContentType;
@@ -16,17 +16,17 @@ struct ChatMessageInfo {
     uint64_t id = 0;
     MessageType type{};
     MessageFromType fromType{};
-    /// The sender's account.
+    /// The sender's account id.
     uint64_t fromId = 0;
     uint64_t fromRoleId = 0;
     Text fromRoleName;
-    /// Who a custom sender is.
+    /// Identifies the sender if `fromType` is Custom.
     Text fromCustom;
-    // The receiver of a private message.
+    // The next three describe the receiver of a private message.
     uint64_t toUserId = 0;
     uint64_t toUserRoleId = 0;
     Text toUserRoleName;
-    // That of a channel message.
+    // For channel messages: id of the channel.
     Text toChannelId;
     MessageContentType contentType{};
     Text simpleText;
@@ -34,7 +34,8 @@ struct ChatMessageInfo {
     int64_t timestamp = 0;
     bool read = false;
 
-    /// Ten lines with the message's text among them: not for the everyday log.
+    /// Returns ten lines of text for debugging. They contain the message itself, so keep them out of regular
+    /// logs.
     std::string ToString() const;
 };
 BOOST_DESCRIBE_STRUCT(ChatMessageInfo, (),
@@ -42,10 +43,10 @@ BOOST_DESCRIBE_STRUCT(ChatMessageInfo, (),
                        toUserRoleId, toUserRoleName, toChannelId, contentType, simpleText, richText,
                        timestamp, read))
 
-/// One private conversation.
+/// A private conversation with another user.
 struct ChatRecord {
     int32_t Id = 0;
-    /// Whom it is with.
+    /// Id of the other participant's character, not of their account.
     Text toId;
     std::shared_ptr<ChatMessageInfo> lastMsg;
     int32_t unReadMsgCount = 0;
@@ -54,10 +55,10 @@ struct ChatRecord {
 };
 BOOST_DESCRIBE_STRUCT(ChatRecord, (), (Id, toId, lastMsg, unReadMsgCount))
 
-// --- Results of the chat server
+// --- Responses of the chat server
 
 struct BasicChatMessage {
-    /// What the server attaches for the session module; opaque here.
+    /// Data from the server for downloaded modules. The client itself doesn't interpret it.
     Text extendedData;
 };
 BOOST_DESCRIBE_STRUCT(BasicChatMessage, (), (extendedData))
@@ -68,7 +69,7 @@ struct ChatMessageList : BasicChatMessage {
 BOOST_DESCRIBE_STRUCT(ChatMessageList, (BasicChatMessage), (messages))
 
 struct SendChatMessageRes : BasicChatMessage {
-    /// The server refused the content.
+    /// Whether the server refused the message because of its content.
     bool isSensitive = false;
 };
 BOOST_DESCRIBE_STRUCT(SendChatMessageRes, (BasicChatMessage), (isSensitive))
@@ -76,7 +77,7 @@ BOOST_DESCRIBE_STRUCT(SendChatMessageRes, (BasicChatMessage), (isSensitive))
 struct ReadChatMessageRes : BasicChatMessage {};
 BOOST_DESCRIBE_STRUCT(ReadChatMessageRes, (BasicChatMessage), ())
 
-/// The token is a secret.
+/// Address of the chat server and the token for logging in there. The token is secret.
 struct CreatMessageServerTokenRes : BasicChatMessage {
     Text token;
     Text address;
@@ -89,13 +90,13 @@ struct LoginMessageServerRes : BasicChatMessage {
 };
 BOOST_DESCRIBE_STRUCT(LoginMessageServerRes, (BasicChatMessage), (userId, userRoleId))
 
-/// Where a message's content went and how it is encrypted.
+/// Where the content of a message was uploaded to, and how it is encrypted.
 struct PushChatMessageContentRes : BasicChatMessage {
     Text url;
     Text algorithm;
     Text secret;
 
-    /// Without the secret.
+    /// Leaves out `secret`, so the text may be logged.
     std::string ToString() const;
 };
 BOOST_DESCRIBE_STRUCT(PushChatMessageContentRes, (BasicChatMessage), (url, algorithm, secret))
@@ -132,7 +133,7 @@ struct LeaveChannelRes : BasicChatMessage {
 };
 BOOST_DESCRIBE_STRUCT(LeaveChannelRes, (BasicChatMessage), (channelId))
 
-// --- Rows of a chat database on the device, which a session module may keep: ids as text, enums as numbers
+// --- Rows of a local chat database, for downloaded modules that keep one. Ids are texts, enums are numbers
 
 struct ChatMessageInfoDB {
     int32_t autoId = 0;

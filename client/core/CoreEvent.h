@@ -8,9 +8,10 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore::Message {
 
-/// What travels on the topics Type::CoreEvent and Type::InternalCoreEvent; see GlobalData::SendCoreEvent.
+/// Payload of the topics Type::CoreEvent and Type::InternalCoreEvent. Post it with
+/// GlobalData::SendCoreEvent().
 struct CoreEvent {
-    /// One of CoreEventType.
+    /// The event's name: one of those in CoreEventType.
     std::string type;
     engine::Payload data;
 };
@@ -21,7 +22,7 @@ struct AccountInfo {
     std::string icon;
 };
 
-/// The world and space just entered.
+/// The world and the space that the user has just entered.
 struct WorldSpaceInfo {
     std::string world;
     std::string space;
@@ -29,7 +30,7 @@ struct WorldSpaceInfo {
     std::string playerCG;
     std::string resourceName;
     std::string resourceDir;
-    /// "EnterWorld" for a new world, "SwitchScene" for another space of the same one.
+    /// "EnterWorld" if the world has changed, "SwitchScene" if only the space has.
     std::string message;
     bool downloadFailed = false;
 };

@@ -23,115 +23,123 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 class NetworkPlayer;
 
-/// What a client runs on; the servers know the numbers.
+/// The kind of device that a client runs on. The servers use the same numbers.
 enum class EnumPlatformType : int32_t { VR = 0, MobilePhone = 1, PC = 2 };
 
-/// Facts of a login straight to a world server.
+/// Account data that the world server sends after NetworkManager::LoginDirect().
 struct UserInfo {
     uint64_t UserId = 0;
-    // In seconds since 1970.
+    // The next two are in seconds since 1970.
     uint32_t LastLoginTime = 0;
     uint32_t LastLogoutTime = 0;
     std::string LastLoginIp;
-    /// The account's first login.
+    /// Whether this was the account's first login.
     bool IsFirst = false;
 };
 
-/// The one record of the session: who is signed in, in which role and with what, and where.
+/// The state of the client's session with the servers: the account, its role (the character that the user
+/// plays) and possessions, and the current world and space.
 ///
-/// Everybody reads it; the boot component, the login, the session facade and session modules write it. Lives
-/// as long as the process. Main thread only.
+/// All parts of the client read it. Only the boot component (MetaEntrance), the login, NetworkManager and
+/// downloaded modules change it. It lives until the process ends. Main thread only.
 class GlobalData : public VR::Singleton<GlobalData> {
 public:
     // --- The account
 
-    /// Also what the core event "LoginSuccessed" brings.
+    /// The core event "LoginSuccessed" has this object as its payload.
     const std::shared_ptr<Message::AccountInfo> accountInfo = std::make_shared<Message::AccountInfo>();
-    /// The world connection is logged in.
+    /// Whether the client is logged in to the world server.
     bool isNetworkLogin = false;
     bool isAnonymousLogin = false;
-    /// A restart that came from a visit without account keeps the login.
+    /// Set when the session restarts after an anonymous visit. MetaEntrance::Initialize() then keeps the
+    /// account data, and treats the user as signed in.
     bool bRestartFromAnonymous = false;
     bool voiceUserBan = false;
     Text vr_account_id;
-    /// A secret.
+    /// Token for logging in to the world. Secret: never log it.
     Text vr_token;
-    /// The account is being cancelled.
+    /// Whether the account is being deleted at the moment.
     bool isDealLogoff = false;
-    /// None but for a login straight to a world server.
+    /// Set only after NetworkManager::LoginDirect(); otherwise null.
     std::shared_ptr<UserInfo> CurrentUser;
 
-    /// Signed in, and logged in to the world.
+    /// Returns whether the user is signed in and the client is logged in to the world server.
     bool IsLogin() const { return accountInfo->isLogin && isNetworkLogin; }
     void SetIsLogin(bool login) { accountInfo->isLogin = isNetworkLogin = login; }
 
-    // --- The role and what it has, by id
+    // --- The role, its currencies and its items. The keys of `mapCurrency` and `mapPackItem` are ids
 
-    /// The session module chooses the keys.
+    /// The account's roles: the characters from which the user chooses. Empty unless a downloaded module
+    /// fills the map. The keys are up to that module.
     engine::OrderedMap<std::string, std::shared_ptr<Role>> roleMap;
-    /// Of the main currency, which has the id 1.
+    /// Amount of the main currency, which is the one with the id 1 in `mapCurrency`.
     uint64_t coinOstrel = 0;
     std::map<uint64_t, std::shared_ptr<Currency>> mapCurrency;
     std::map<uint64_t, std::shared_ptr<Defines::PackItem>> mapPackItem;
-    /// The own player; none before it stands in a space.
+    /// The local player. Null until NetworkManager::CreatePlayer() has finished.
     std::shared_ptr<NetworkPlayer> Me;
 
-    // --- The place
+    // --- The current world and space
 
-    /// Also what the core event "EnterWorldSpaceSuccessed" brings.
+    /// The core event "EnterWorldSpaceSuccessed" has this object as its payload.
     std::shared_ptr<Message::WorldSpaceInfo> worldSpaceInfo = std::make_shared<Message::WorldSpaceInfo>();
     uint64_t curWorldId = 0;
     uint64_t curSpaceId = 0;
+    /// The settings of the current space. Null unless a downloaded module sets this.
     std::shared_ptr<SpaceConfig> CurSpaceConfig;
     MetaCore::Entrance Entrance;
     std::vector<MetaCore::Entrance> EntranceList;
 
     uint64_t GetCurWorldId() const { return curWorldId; }
     uint64_t GetCurSpaceId() const { return curSpaceId; }
-    // One record each, with the id as it is now and nothing else.
+    // The next two return the current world and space. Only their ids are filled in: the other fields stay
+    // empty unless other code sets them. Each function always returns the same object.
     const std::shared_ptr<World>& GetCurWorld();
     const std::shared_ptr<Space>& GetCurSpace();
 
     // --- This client
 
     Text displayVersion;
-    /// Through which store or partner it came.
+    /// Number of the app store or partner that distributed this client. 0 if unknown.
     int32_t channel = 0;
     EnumPlatformType Platform = EnumPlatformType::VR;
-    /// The configuration tables.
+    /// The configuration tables. Null until the downloaded session module has loaded them.
     std::shared_ptr<Config::Protocol::IConfigManager> MainConfig;
     bool IsVoiceListening = false;
-    // For session modules.
+    // Only downloaded modules use the next two.
     bool AllowSkiffApp = false;
     std::vector<std::string> PlayerWhiteDomains;
 
-    /// The pipeline settings that the client started with.
+    /// The render pipeline settings with which the client started.
     engine::Asset<engine::PipelineSettings> urp;
-    /// Which pipeline is in use.
+    /// Name of the current render pipeline.
     std::string pipeline = "urp";
-    /// Back to `urp`.
+    /// Makes `urp`, the pipeline with which the client started, the current one again.
     void ResetDefaultPipline();
 
-    // Facts that the session facade keeps.
+    // The next seven functions read and write values that are stored in NetworkManager.
     uint32_t VersionCliType() const;
     void SetVersionCliType(uint32_t type);
     uint32_t VersionChannelType() const;
     void SetVersionChannelType(uint32_t type);
     std::string VersionEquipType() const;
     void SetVersionEquipType(std::string type);
-    /// The user is banned from chat at the moment.
+    /// Returns whether the user is banned from chat at the moment.
     bool ChatForbid() const;
 
-    // Answers for session modules, which run in other clients too.
+    // The next three tell downloaded modules what kind of client this is, because the same modules also run
+    // in other clients.
     bool Flutter() const { return true; }
     bool MetaStack() const { return false; }
     bool CloudPhone() const { return false; }
 
-    /// Milliseconds since 1970 in UTC, by this device's clock.
+    /// Returns the device's time, in milliseconds since 1970 UTC.
     int64_t GetCurrentTime() const;
 
-    /// Posts a CoreEvent: to everybody, or only on the client's own topic. All listeners have heard it when
-    /// the call returns; their errors don't reach the sender.
+    /// Posts a CoreEvent. If `global` is true, its topic is Type::CoreEvent, for events that concern the
+    /// scripts of spaces. Otherwise it's Type::InternalCoreEvent. The facade's ClientManager passes events of
+    /// both topics on to scripts. All handlers have run when this returns; their exceptions are logged and
+    /// not passed on.
     static void SendCoreEvent(std::string_view type, engine::Payload data = {}, bool global = false);
 
 private:

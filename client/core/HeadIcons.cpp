@@ -1,4 +1,4 @@
-// The part of Utils that makes pictures of users' head icons.
+// The functions of Utils that load and show users' head icons.
 
 #include "client/backend/HttpProtocol.h"
 #include "client/backend/IRestApiManager.h"
@@ -8,7 +8,7 @@
 #include "client/framework/App.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/Log.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 #include "engine/ui/widgets/Image.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
@@ -20,43 +20,48 @@ using RestApi::Protocol::RestApiManager;
 namespace {
 
 constexpr const char* PlaceholderIcon = "user_icon";
-/// Others choose what everybody around them downloads, and a picture of 1024 pixels to each side takes a
-/// frame 40 ms on its way to a slow graphics card.
+/// Limits for head icons from the network. Users choose these pictures, and every client nearby downloads
+/// them. Pictures with a side above `longestSide` are refused. Those wider than `maxWidth` are scaled down,
+/// because uploading large ones to a slow graphics card delays a frame: 1024 x 1024 pixels take 40 ms.
 constexpr PictureLimits Limits{
-    .longestSide = 2048, .shownSide = 256, .timeout = std::chrono::seconds(30), .isOfUser = true};
+    .longestSide = 2048, .maxWidth = 256, .timeout = std::chrono::seconds(30), .isOfUser = true};
 
-// What sprites and textures have in common here.
+// The next two structs are arguments for the template parameter `Kind` below. They give sprites and textures
+// the same interface.
 
 struct Sprites {
-    using Thing = Utils::Sprite;
+    using Result = Utils::Sprite;
     static constexpr auto Load = &LocalCacheTools::LoadSprite;
-    static Thing Default() { return AtlasManager::Instance()->DefaultHeadSprite; }
-    static Thing OfAtlas(const std::string& name) {
+    static Result Default() { return AtlasManager::Instance()->DefaultHeadSprite; }
+    static Result OfAtlas(const std::string& name) {
         return AtlasManager::Instance()->GetHeadIconSprite(name);
     }
 };
 
 struct Textures {
-    using Thing = Utils::Picture;
+    using Result = Utils::Picture;
     static constexpr auto Load = &LocalCacheTools::LoadTexture2D;
-    static Thing Default() { return AtlasManager::Instance()->DefaultHead; }
-    static Thing OfAtlas(const std::string& name) {
+    static Result Default() { return AtlasManager::Instance()->DefaultHead; }
+    static Result OfAtlas(const std::string& name) {
         return Utils::ConvertSpriteToTexture(AtlasManager::Instance()->GetHeadIconSprite(name));
     }
 };
 
-/// Whoever has waited may have gone, or wait for a newer one by now. Then it would stay for good.
-engine::Task<> DropUnused(std::string sprite) {
+/// Releases a downloaded sprite if no image shows it in the next frame. The image that requested the sprite
+/// may have been destroyed, or may show another icon by now. Without this, such a sprite would stay in memory
+/// forever.
+engine::Task<> ReleaseIfUnused(std::string sprite) {
     co_await engine::NextFrame();
     LocalCacheTools::ReleaseUnusedSprite(sprite);
 }
 
-/// Those who wait for the picture at one address: it is downloaded once for all of them.
+/// A running download. Collects the callbacks of all requests for the same URL, so that the picture is
+/// downloaded only once.
 template <typename Kind>
 class Download {
 public:
-    using Thing = typename Kind::Thing;
-    using Callback = LocalCacheTools::Callback<Thing>;
+    using Result = typename Kind::Result;
+    using Callback = LocalCacheTools::Callback<Result>;
 
     static void Start(const std::string& url, const Callback& callback) {
         Download& download = s_running[url];
@@ -64,28 +69,29 @@ public:
         if (download.m_loader) return;
         download.m_loader = LocalCacheTools::Instance();
         Kind::Load(
-            url, [url](int32_t code, const Thing& thing) { End(url, code, thing); }, Limits);
+            url, [url](int32_t code, const Result& result) { End(url, code, result); }, Limits);
     }
 
 private:
-    static void End(const std::string& url, int32_t code, const Thing& thing) {
+    static void End(const std::string& url, int32_t code, const Result& result) {
         const auto ended = s_running.extract(url);
         if (!ended) return;
         for (const Callback& callback : ended.mapped().m_callbacks)
-            engine::Guarded("A head icon", [&] { callback(code, thing); });
+            engine::CatchAndLog("A head icon", [&] { callback(code, result); });
         if constexpr (std::is_same_v<Kind, Sprites>) {
-            if (thing) App::Instance()->StartTask(DropUnused(thing->name));
+            if (result) App::Instance()->StartTask(ReleaseIfUnused(result->name));
         }
     }
 
     inline static std::unordered_map<std::string, Download> s_running;
 
     std::vector<Callback> m_callbacks;
-    /// When it goes, it answers nobody any more.
+    /// The component that runs the download. Null if it was destroyed: then the download never ends, and
+    /// Start() begins it again.
     engine::Ref<LocalCacheTools> m_loader;
 };
 
-/// The picture's address, or its name in the atlas.
+/// A head icon's name in the atlas or, if that is empty, the URL of its picture.
 struct HeadIcon {
     std::string name, url;
 };
@@ -93,7 +99,7 @@ struct HeadIcon {
 HeadIcon ReadIconData(const std::string& iconData) {
     if (iconData.starts_with("http")) return {.url = iconData};
     HeadIcon icon;
-    engine::Guarded("Head icon data", [&] {
+    engine::CatchAndLog("Head icon data", [&] {
         const engine::JsonData row = engine::JsonData::Parse(iconData);
         icon = {row.GetValue("LocalPath", ""), row.GetValue("CloudUrl", "")};
     });
@@ -102,24 +108,25 @@ HeadIcon ReadIconData(const std::string& iconData) {
 
 template <typename Kind>
 void LoadFrom(const std::string& url, const typename Download<Kind>::Callback& callback) {
-    const auto answer = [callback](int32_t code, const typename Kind::Thing& thing) {
-        if (code == LocalCacheTools::Success) return callback(Utils::Success, thing);
+    const auto answer = [callback](int32_t code, const typename Kind::Result& result) {
+        if (code == LocalCacheTools::Success) return callback(Utils::Success, result);
         engine::LogInfo("GetHeadIcon errorCode:{0}", Utils::NoPicture);
         callback(Utils::NoPicture, Kind::Default());
     };
-    // Anything else would be read as a file of this device.
+    // Allow only web addresses, because LocalCacheTools reads any other text as the path of a local file.
     if (url.starts_with("http://") || url.starts_with("https://"))
         Download<Kind>::Start(url, answer);
     else
         answer(Utils::NoPicture, nullptr);
 }
 
-/// The first people may appear before the atlas is there.
+/// Calls `callback` with the icon as soon as the atlas is loaded, or with null after a timeout. Needed
+/// because the first players may appear before the atlas is loaded.
 template <typename Kind>
-engine::Task<> AnswerFromAtlas(std::string name, typename Download<Kind>::Callback callback) {
-    constexpr double Patience = 10;
-    co_await engine::Within(Patience,
-                            [] { return static_cast<bool>(AtlasManager::Instance()->HeadIconAtlas); });
+engine::Task<> LoadFromAtlas(std::string name, typename Download<Kind>::Callback callback) {
+    constexpr double Timeout = 10;
+    co_await engine::UntilOrTimeout(
+        Timeout, [] { return static_cast<bool>(AtlasManager::Instance()->HeadIconAtlas); });
     callback(Utils::Success, Kind::OfAtlas(name));
 }
 
@@ -135,7 +142,7 @@ void GetHeadIcon(const std::string& iconData, const typename Download<Kind>::Cal
         if (AtlasManager::Instance()->HeadIconAtlas)
             callback(Utils::Success, Kind::OfAtlas(icon.name));
         else
-            App::Instance()->StartTask(AnswerFromAtlas<Kind>(icon.name, callback));
+            App::Instance()->StartTask(LoadFromAtlas<Kind>(icon.name, callback));
         return;
     }
     if (!icon.url.empty()) return LoadFrom<Kind>(icon.url, callback);
@@ -143,11 +150,12 @@ void GetHeadIcon(const std::string& iconData, const typename Download<Kind>::Cal
     callback(Utils::NoAddress, Kind::Default());
 }
 
-/// An image that waits for a picture, unless it's gone or waits for a later one.
+/// An image's request for a picture. Find() returns the image, or null if the image has been destroyed or has
+/// requested another picture since.
 template <typename Target>
-class Waiting {
+class PictureRequest {
 public:
-    explicit Waiting(engine::Ref<Target> target) : m_target(target), m_number(++s_count) {
+    explicit PictureRequest(engine::Ref<Target> target) : m_target(target), m_number(++s_count) {
         std::erase_if(s_latest, [](const auto& entry) { return !entry.first; });
         if (target) s_latest[target] = m_number;
     }
@@ -164,8 +172,8 @@ private:
     uint64_t m_number;
 };
 
-using WaitingImage = Waiting<engine::ui::Image>;
-using WaitingRawImage = Waiting<engine::ui::RawImage>;
+using WaitingImage = PictureRequest<engine::ui::Image>;
+using WaitingRawImage = PictureRequest<engine::ui::RawImage>;
 
 void Show(const WaitingImage& waiting, int32_t code, const Utils::Sprite& sprite) {
     const auto image = waiting.Find();
@@ -181,7 +189,7 @@ void Show(const WaitingRawImage& waiting, int32_t code, const Utils::Picture& pi
         image->SetPicture(code == Utils::Success ? picture : AtlasManager::Instance()->DefaultHead);
 }
 
-std::string AddressOf(const std::string& userId) {
+std::string IconDataUrl(const std::string& userId) {
     return HttpProtocol::GET_AVATAR_HEADS() + "?user_id=" + userId;
 }
 
@@ -221,7 +229,7 @@ void Utils::GetAvartarHeadIcon(engine::Ref<engine::ui::RawImage> target, const s
     const WaitingRawImage waiting(target);
     GetAvartarHeadRes(userId, [=](const std::string& data) {
         engine::LogInfo("GetAvartarHeadIcon: imgData:{0}, reqUserId:{1}", data, userId);
-        engine::Tell(callback, data);
+        engine::CallHook(callback, data);
         GetHeadIconTexture(data, [=](int32_t code, const Picture& picture) { Show(waiting, code, picture); });
     });
 }
@@ -236,21 +244,21 @@ void Utils::GetAvartarHeadIcon(engine::Ref<engine::ui::Image> target, const std:
 
 void Utils::GetAvartarHeadResTessera(const std::string& url,
                                      std::function<void(const std::string&)> callback) {
-    UserHeadIconTools::Ask(url, [=](const std::optional<std::string>& avatar) {
+    UserHeadIconTools::RequestIconData(url, [=](const std::optional<std::string>& avatar) {
         if (avatar && callback) callback(*avatar);
     });
 }
 
 void Utils::GetAvartarHeadIconTessera(engine::Ref<engine::ui::RawImage> target, const std::string& userId) {
     const WaitingRawImage waiting(target);
-    GetAvartarHeadResTessera(AddressOf(userId), [=](const std::string& url) {
+    GetAvartarHeadResTessera(IconDataUrl(userId), [=](const std::string& url) {
         LoadFrom<Textures>(url, [=](int32_t code, const Picture& picture) { Show(waiting, code, picture); });
     });
 }
 
 void Utils::GetAvartarHeadIconTessera(engine::Ref<engine::ui::Image> target, const std::string& userId) {
     const WaitingImage waiting(target);
-    GetAvartarHeadResTessera(AddressOf(userId), [=](const std::string& url) {
+    GetAvartarHeadResTessera(IconDataUrl(userId), [=](const std::string& url) {
         LoadFrom<Sprites>(url, [=](int32_t code, const Sprite& sprite) { Show(waiting, code, sprite); });
     });
 }

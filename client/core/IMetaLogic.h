@@ -15,53 +15,61 @@ class MainEntry;
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// What the application around the core adds to it: who it is, and its part in start-up, in the session and
-/// in the shutdown. One subclass stands beside the boot component; it overrides what it needs.
+/// What an application adds to the client that it contains: ids and keys, and callbacks for the startup, the
+/// session and the shutdown. The application derives one class from this, overrides what it needs, and adds
+/// the class to the object of the boot component (MetaEntrance).
 ///
-/// The hooks of a start come in this order: OnAddListener, OnComponentsInit, OnInitClient, OnSDKInit,
-/// OnInitQELBase, and OnInitQELBaseError as often as the native core fails. Those that are tasks hold the
-/// start up until they end.
+/// The order during startup is OnAddListener, OnComponentsInit, OnInitClient, OnSDKInit, OnInitQELBase. After
+/// OnComponentsInit, the startup continues when `InitClient` is called. After the others, it continues when
+/// the returned task, if any, has ended. OnInitClient is special: it loads the scene that calls OnSDKInit and
+/// OnInitQELBase, so these run before its own task ends.
 class IMetaLogic : public engine::Component {
 public:
     using ONINITQELBASEERROR = engine::Delegate<engine::Task<>()>;
     using AvatarCallback = engine::Delegate<void(engine::SceneObject* avatar)>;
 
-    // The pair of keys for the back end. The second one is a secret.
+    // AppId() and AppSecretId() return the key pair for signing requests to the back end. AppSecretId() is
+    // secret.
     virtual std::string AppId() const { return {}; }
     virtual std::string AppSecretId() const { return {}; }
     virtual std::string AppTenantId() const { return {}; }
-    /// Where the client's own content package is.
+    /// Returns the folder of the client's own content package, relative to the folder for persistent data.
     virtual std::string InternalResDir() const { return {}; }
-    /// Shown to the world server on entry. A secret.
+    /// Returns the key that the client sends when it enters a world. Secret.
     virtual std::string ClientKey() const { return {}; }
-    // Ids for the voice and assistant services.
+    // The next three return ids for the voice and assistant services.
     virtual std::string VoiceAppId() const { return {}; }
     virtual std::string UnitServiceId() const { return {}; }
     virtual std::string SmartChatSkillID() const { return {}; }
 
-    /// The start goes on only when `InitClient` is called.
+    /// Overrides have to call `InitClient` to continue the startup. The default doesn't call it.
     virtual engine::Task<> OnComponentsInit(std::function<void()> InitClient);
-    /// May change any setting of the native core.
+    /// Called before the native core (QELBase) starts. May change its settings.
     virtual void OnInitQELBase(QELBase::Plugin::MainEntry& /*_qelb*/) {}
-    /// The native core didn't start. The next attempt comes two seconds after this ends.
+    /// Called when the native core (QELBase) has failed to start. The client tries again two seconds after
+    /// the returned task has ended.
     virtual engine::Task<> OnInitQELBaseError();
     virtual engine::Task<> OnInitClient();
     virtual engine::Task<> OnSDKInit();
 
-    /// GlobalData::Me has been made, or made anew.
+    /// Called when NetworkManager::CreatePlayer() has set GlobalData::Me.
     virtual void OnCreatePlayer() {}
+    /// Called when NetworkManager::RefreshPlayerAvatar() has replaced GlobalData::Me.
     virtual void OnRefreshPlayer() {}
-    /// Makes an avatar and hands its object over. Until somebody does, players have none.
+    /// Creates the avatar with this id and passes its object to `callback`. The default does nothing, so
+    /// players have no avatar.
     virtual void OnInstantiatePlayerAvatar(uint64_t /*avatarId*/, AvatarCallback /*callback*/) {}
 
-    /// The shutdown begins; the world connection still stands.
+    /// Called as the first step of the shutdown, while the client is still connected to the world.
     virtual void OnComponentsUnInit() {}
     virtual void OnAddListener() {}
     virtual void OnRemoveListener() {}
-    /// The session begins anew; the account's data are gone already, roles and possessions go next.
+    /// Called when MetaEntrance::Initialize() resets the session. The account data has been cleared already,
+    /// unless the user stays signed in. Roles and possessions are cleared after this call.
     virtual void OnClearAllResources() {}
     virtual void OnLoginStatusChanged() {}
-    /// False keeps the boot component from handling the event.
+    /// Called for each event of NetworkManager, before the boot component (MetaEntrance) handles it. If this
+    /// returns false, the boot component ignores the event.
     virtual bool OnNetworkEvent(NetworkEvent /*e*/, const engine::Payload& /*data*/) { return true; }
 
     BOOST_DESCRIBE_CLASS(IMetaLogic, (engine::Component), (), (), ())

@@ -32,7 +32,7 @@ constexpr Entry Texts[] = {
     {"next_time", "下次再说"},
     {"logout_ostrel", "退出欧斯楚"},
     {"update_right_now", "立即更新"},
-    // Megabytes so far, megabytes in all, percent, megabytes a second
+    // {0}: megabytes downloaded, {1}: megabytes in all, {2}: percent, {3}: megabytes per second
     {"being_update", "正在为您更新资源：<color=\"#0091FF\">{0}MB</color>/{1}MB ({2}%) 速度{3}MB/S（最小化不会中断下载）"},
 
     // Permissions and consent
@@ -182,7 +182,7 @@ constexpr Entry Texts[] = {
     {"carouse_guide_text_4", "参加线上活动和会议，与好友私聊，在广阔的地图上发现有趣的互动空间。"},
 };
 
-// "@" is the place of the deployment's support mailbox.
+// "@" is replaced by the deployment's support e-mail address.
 constexpr Entry ErrorTexts[] = {
     {"LoginErrorTips", "登录异常，请稍后重试或联系@处理。"},
     {"CreateNameErrorTips", "创建名称异常，请稍后重试或联系@处理。"},

@@ -8,22 +8,22 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// The texts of the windows that must work before anything is downloaded. Everything later takes its texts
-/// from Localization.
+/// Built-in texts. Unlike the texts of Localization, they are available before anything has been downloaded.
 ///
 ///     Lang::Instance().FormatString("current_version", "2.5.1")
 class Lang {
 public:
     static const Lang& Instance();
 
-    /// Empty for an unknown name.
+    /// Returns the text with this name and fills in `args`. Returns an empty text if the name is unknown.
     template <typename... Args>
     std::string FormatString(std::string_view name, const Args&... args) const {
         const std::string* text = langs.Find(std::string(name));
         return text ? engine::Format(*text, args...) : std::string();
     }
-    /// Of an unknown name, the text under `defaultTips` as it is, or nothing when that is unknown too. Errors
-    /// of the world servers go by the names of NetworkErrorCode.
+    /// Returns the error text with this name and fills in `args`. If the name is unknown, returns the text
+    /// named `defaultTips` without filling in anything, or an empty text if there is none. For errors of the
+    /// world servers, `name` is the name of the NetworkErrorCode.
     template <typename... Args>
     std::string FormatErrorString(std::string_view name, std::string_view defaultTips,
                                   const Args&... args) const {

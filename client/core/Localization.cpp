@@ -33,10 +33,10 @@ void Localization::SwitchLan(const std::string& name) {
 }
 
 engine::Task<> Localization::Load(std::string name) {
-    const auto load = engine::Catalog::Shared().LoadAsset<engine::TextFile>(name);
+    const auto load = engine::Catalog::OfSpace().LoadAsset<engine::TextFile>(name);
     co_await load;
     if (!load->Result()) {
-        engine::LogError("No language table {0}: {1}", name, load->Error());
+        engine::LogError("Can't load the language table {0}: {1}", name, load->Error());
     } else if (!LoadCSV(load->Result()->bytes)) {
         engine::LogError("The language table {0} has no header", name);
     }

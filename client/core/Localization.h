@@ -10,30 +10,34 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// The texts of the client's language by key. They come from a table in the asset catalog, in the form that
-/// ByteReader describes, with a header row and "@@" for "=" in plain cells; until it is there, and for what
-/// it lacks, a key is its own text.
+/// The client's texts by key, in the user's language.
+///
+/// The texts come from a table in the asset catalog, in ByteReader's format and with a header row. In a text,
+/// "@@" stands for "=", which would otherwise end the cell. Until the table is loaded, and for unknown keys,
+/// Get() returns the key itself.
 class Localization : public Singleton<Localization> {
 public:
     static constexpr const char* Non_breaking_space = "\u00A0";
     static constexpr const char* OwnTable = "Assets/Arts/Configs/common/Language_zh.json";
 
-    /// Loads the client's own table when there is none yet.
+    /// Starts to load the client's own table, OwnTable, if no texts are loaded yet.
     Localization();
 
-    /// With blanks that don't break, so that labels keep a phrase on one line.
+    /// Returns the text with non-breaking spaces, so that labels keep it on one line.
     static std::string Get(const std::string& key);
     template <typename First, typename... Args>
     static std::string Get(const std::string& key, const First& first, const Args&... args) {
         return engine::Format(Get(key), first, args...);
     }
-    /// As the table has it.
+    /// Returns the text as the table has it: with normal spaces, and with "@@" in place of "=".
     static std::string Get1(const std::string& key);
     static bool Exists(const std::string& key);
 
-    /// Replaces the table by the one at this key of the asset catalog. The last call counts.
+    /// Removes all texts and loads another table, whose key in the asset catalog is `name`. Cancels the
+    /// loading of an earlier table.
     static void SwitchLan(const std::string& name);
-    /// Adds a table's rows. False for one without a header of two cells.
+    /// Adds the texts of a table in ByteReader's format. Returns false if the table's header has fewer than
+    /// two cells.
     static bool LoadCSV(std::string bytes);
     static void AddCSV(const ByteReader::Row& row);
 
@@ -44,7 +48,7 @@ private:
     inline static engine::TaskHandle loading;
 };
 
-/// Puts the label beside it into the client's language. Without a key, the label's own text is the key.
+/// Translates the label on the same object. If `_key` is empty, the label's text is used as the key.
 class LocalizationHelper : public engine::Component {
 public:
     std::string _key;

@@ -17,12 +17,12 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 class NetworkObject;
 enum class DataSource : int32_t;
 
-/// What messages on the bus bring, beside the names of MessageNames.h. They travel as std::shared_ptr:
+/// Payloads of messages on the bus; MessageNames.h has their topics. They are posted as std::shared_ptr:
 ///
 ///     auto walk = std::make_shared<Message::MovePlayer>();
 ///     engine::MessageBus::Get().Post(Message::Type::MovePlayer, walk);
 ///
-/// Who asks for something leaves a `response`, which may be none; it is called once.
+/// Requests have a callback, `response`, which may be null. It's called once, with the result.
 namespace Message {
 
 using engine::Payload;
@@ -30,10 +30,10 @@ using engine::Vector3;
 using Bytes = std::vector<uint8_t>;
 using Ids = std::vector<uint64_t>;
 
-/// Code 0 is success.
+// The next two are callbacks for requests to the world server. Code 0 means success.
 using TextResponse = engine::Delegate<void(NetworkErrorCode code, const Text& text)>;
 using DataResponse = engine::Delegate<void(NetworkErrorCode code, const Payload& data)>;
-// With the codes of the back end instead.
+// The next two are callbacks for requests to the back end, which has its own result codes.
 using PlainTextResponse = engine::Delegate<void(int32_t code, const Text& text)>;
 using PlainDataResponse = engine::Delegate<void(int32_t code, const Payload& data)>;
 
@@ -51,22 +51,23 @@ enum class SceneLoadingStatus : int32_t {
     EndLoadCustom = 8,
 };
 
-// --- Players and things
+// --- Players and objects
 
-/// Angles in degrees, as everywhere here.
+/// A move of the local player, which the downloaded session module sends to the server. Rotations are Euler
+/// angles in degrees, here and in all other messages.
 struct MovePlayer {
     uint64_t playerId = 0;
     Vector3 from;
     Vector3 position;
     Vector3 rotation;
-    /// The positions are relative to the player's vehicle.
+    /// Whether `position` and `rotation` are relative to the player's vehicle.
     bool IsRelativeMove = false;
     EWalkAction walkAction{};
 };
 
 struct SyncPlayerPose {
     uint64_t playerId = 0;
-    /// An EnumBodyPart.
+    /// The body part, as an EnumBodyPart value.
     int32_t partId = 0;
     Vector3 position;
     Vector3 direction;
@@ -85,7 +86,7 @@ struct DestroyObject {
     EnumGameObjectType objectType{};
 };
 
-/// A text command for the object `id`, or for several.
+/// A text command for the objects in `instanceIds` or, if that is empty, for the object `id`.
 struct SyncObject {
     Ids instanceIds;
     uint64_t id = 0;
@@ -114,7 +115,7 @@ struct LoadScene {
 struct SceneLoading {
     std::string targetScene;
     SceneLoadingStatus status{};
-    /// 0 to 1.
+    /// Progress of the download or of the loading, from 0 to 1.
     float progress = 0;
 };
 
@@ -129,7 +130,7 @@ struct Role {
     std::string strSurfaceEx;
 };
 
-/// A value without its `has` flag stays as it is.
+/// New values for the character that the user plays. A value whose `has_` flag is false stays unchanged.
 struct ChangeRole {
     std::shared_ptr<Role> role;
     bool has_gender = false;
@@ -166,7 +167,7 @@ struct ApplyActive {
 };
 
 struct Queue {
-    /// Users ahead.
+    /// Number of users ahead in the login queue.
     uint32_t leftUsrCount = 0;
 };
 
@@ -179,9 +180,9 @@ struct PermissionResultData {
 
 struct VoiceForbid {
     bool forbid = false;
-    /// How often the user was banned.
+    /// How many times the user has been banned so far.
     int64_t num = 0;
-    /// In seconds.
+    /// Seconds until the ban ends.
     int64_t countdown = 0;
 };
 
@@ -210,7 +211,7 @@ struct TTS {
     engine::Delegate<void(int32_t code, const Bytes& sound)> response;
 };
 
-// --- Friends, calls, possessions
+// --- Friends, calls, items
 
 struct FriendInfo {
     uint64_t id = 0;
@@ -283,7 +284,7 @@ struct MaterialUpload {
     MaterialType type{};
     Bytes bytes;
     std::string path;
-    /// 0 to 1.
+    /// Called during the upload with the progress, from 0 to 1.
     engine::Delegate<void(float)> progress;
     PlainDataResponse response;
     int64_t duration = 0;
@@ -326,7 +327,7 @@ struct GetDevelopMaterialList {
     PlainDataResponse response;
 };
 
-// --- What the back end knows
+// --- Requests to the back end
 
 struct GetActivityList {
     bool useSpaceId = false;
@@ -354,7 +355,8 @@ struct HTTP {
     PlainTextResponse response;
 };
 
-/// A line for usage statistics, and what is to be added to it.
+/// A usage report. It's lost unless a downloaded module handles this message and sends the report. The `has`
+/// flags tell which values that module adds to `table`.
 struct DataAnalysisUpload {
     engine::OrderedMap<std::string, Payload> table;
     DataSource source{};
@@ -427,7 +429,7 @@ struct LeaveChannel {
 
 // --- Sign-in and the host application
 
-/// Secrets both.
+/// Phone number and verification code for a sign-in. Both are secret.
 struct AccountVerifyNumberLoginInfo {
     std::string phoneNumber;
     std::string verifyNumber;
@@ -451,19 +453,19 @@ struct MessageNotify {
 struct OpenWeb {
     std::string domain;
     std::string url;
-    /// In landscape.
+    /// Whether the page is shown in landscape format.
     bool hor = false;
     bool lite = false;
 };
 
-// --- Between scripts
+// --- Calls between scripts
 
 struct RpcCall {
     int32_t id = 0;
-    /// One of RpcType.
+    /// The call's name: one of those in RpcType.
     std::string type;
     std::string param;
-    /// An RpcCallback with the same id is awaited.
+    /// Whether the caller waits for an RpcCallback with the same id.
     bool callback = false;
 };
 
@@ -475,7 +477,7 @@ struct RpcCallback {
     bool reserve = false;
 };
 
-// Values of any kind, as many as the name says.
+// Args1 to Args8 contain one to eight values of any type.
 
 struct Args1 {
     Payload arg1;

@@ -2,9 +2,9 @@
 
 #include "engine/scene/MessageBus.h"
 
-// Names on the message bus. Session modules and scene scripts use the very same texts, so every letter
-// counts, the wrong ones too. NAMED gives the text where it isn't the name. The typed topics are those that
-// the client itself posts or takes, with what they bring.
+// Names on the message bus. Downloaded modules and scene scripts use the same texts, so never change a text,
+// not even to correct a spelling mistake. SAME(x) defines x with the text "x", NAMED(x, text) with another
+// text. MESSAGE_TYPED_TOPICS also lists the types of the payloads.
 // clang-format off
 #define MESSAGE_TYPED_TOPICS(TOPIC) \
     TOPIC(InternalCoreEvent, "NewInternalCoreEvent", std::shared_ptr<Message::CoreEvent>) \
@@ -94,7 +94,7 @@ class Transform;
 
 namespace Telvo::Zuzi::QEL::MetaCore::Message {
 
-// Message.h and CoreEvent.h have these.
+// Defined in Message.h and CoreEvent.h.
 struct Args2;
 struct CoreEvent;
 struct DataAnalysisUpload;
@@ -115,12 +115,12 @@ struct Type {
     MESSAGE_TOPICS(SAME, NAMED)
 };
 
-/// What a CoreEvent is about.
+/// Values of CoreEvent::type.
 struct CoreEventType {
     MESSAGE_CORE_EVENTS(SAME, NAMED)
 };
 
-/// Requests between scripts, in RpcCall and RpcCallback.
+/// Values of `type` in RpcCall and RpcCallback: the calls that scripts make to each other.
 struct RpcType {
     MESSAGE_RPC_NAMES(SAME, NAMED)
 };

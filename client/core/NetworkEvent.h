@@ -7,8 +7,8 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// What the session tells its listeners. Session modules count on the numbers, also on those of events that
-/// nothing raises any more.
+/// Events that NetworkManager sends to its listeners. Downloaded modules rely on the numbers, so keep all of
+/// them, also those of events that are never sent any more.
 enum class NetworkEvent : int32_t {
     None = 0,
     Connect = 1,
@@ -70,7 +70,8 @@ BOOST_DESCRIBE_ENUM(NetworkEvent, None, Connect, Reconnecting, ReconnectSussess,
                     ChatMessageReceived, ChangeRoleNameNotify, RoleOnOrOffLine, LeaveEnterChannel,
                     NpcInfoUpdPrev, TaskActivityListQELBase, ScItemChangeUpdQELBase, TaskListQELBase)
 
-// 1 to 1290 are the world servers' EnumErrorCode, some under older names; from 30001 on the client's own.
+// Codes up to 1290 are those of the world servers (EnumErrorCode in the protocol); some have older names
+// here. Codes from 30001 on are the client's own.
 // clang-format off
 #define NETWORK_ERROR_CODES(CODE) \
     CODE(Success, 0) CODE(Protobuff_Err, 1) CODE(SvrNoReady, 2) CODE(Connect_Err, 3) \
@@ -120,16 +121,18 @@ BOOST_DESCRIBE_ENUM(NetworkEvent, None, Connect, Reconnecting, ReconnectSussess,
     CODE(NullNetworker, 30006)
 // clang-format on
 
-/// The result of a request to the session. Open: a status without a name here travels on as its number.
+/// Result of a request through NetworkManager. It may have values that aren't listed here: unknown codes of
+/// the servers are passed on unchanged.
 enum class NetworkErrorCode : int32_t {
 #define CODE(name, value) name = value,
     NETWORK_ERROR_CODES(CODE)
 #undef CODE
-    /// Scripts know it by the servers' name.
+    /// The name that the servers and scripts use for RalRequest.
     RovRequest = RalRequest,
 };
 
-/// The name, under which the table of error texts has it too, or the number when it has none.
+/// Returns the name of the code, which is also its key in Lang::error_langs. Returns the number if the code
+/// isn't listed.
 std::string ToString(NetworkErrorCode code);
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

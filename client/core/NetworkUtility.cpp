@@ -1,13 +1,13 @@
 #include "client/core/NetworkUtility.h"
 
 #include "client/core/BasicTypeConvert.h"
-#include "client/world/replica/Guard.h"
+#include "client/world/replica/MessageHelpers.h"
 #include "client/world/replica/ProtobufTransUtils.h"
 #include "engine/base/Crypto.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore::NetworkUtility {
 
-// What is the same in both places is made in one.
+// The converters of client/world, for the structs that client/core shares with it.
 namespace Shared = QEL::World::Core::Utils::ProtobufTransUtils;
 using QEL::World::Core::IsPresent;
 
@@ -19,38 +19,39 @@ ClientFunction ToClientFunction(const Proto::MsgClientFunction& source) {
             source.strparam(),        source.strshowparams()};
 }
 
-Proto::MsgVarAny AnyOf(Proto::EnumVarType kind, const google::protobuf::MessageLite& value) {
+Proto::MsgVarAny ToVarAny(Proto::EnumVarType kind, const google::protobuf::MessageLite& value) {
     Proto::MsgVarAny any;
     any.set_etype(kind);
     any.set_byval(value.SerializeAsString());
     return any;
 }
 
-/// One message for each kind of value that a client may send.
+/// Visitor that converts a variable's value to a protocol message. Returns std::nullopt for the types that a
+/// client may not send.
 struct ToProto {
     using Any = std::optional<Proto::MsgVarAny>;
 
     Any operator()(int64_t value) const {
         Proto::MsgVarNumber number;
         number.set_i64val(value);
-        return AnyOf(Proto::EnumVarType::Number, number);
+        return ToVarAny(Proto::EnumVarType::Number, number);
     }
     Any operator()(bool value) const {
         Proto::MsgVarBoolean flag;
         flag.set_bval(value);
-        return AnyOf(Proto::EnumVarType::Boolean, flag);
+        return ToVarAny(Proto::EnumVarType::Boolean, flag);
     }
     Any operator()(const std::string& value) const {
         Proto::MsgVarString text;
         text.set_strval(value);
-        return AnyOf(Proto::EnumVarType::String, text);
+        return ToVarAny(Proto::EnumVarType::String, text);
     }
     Any operator()(const std::shared_ptr<Defines::VarPair>& value) const {
         if (!value) return {};
         Proto::MsgVarPair pair;
         if (auto key = GetVarAnyToProto(value->Key)) *pair.mutable_anykey() = std::move(*key);
         if (auto held = GetVarAnyToProto(value->Value)) *pair.mutable_anyval() = std::move(*held);
-        return AnyOf(Proto::EnumVarType::Pair, pair);
+        return ToVarAny(Proto::EnumVarType::Pair, pair);
     }
     template <typename Other>
     Any operator()(const Other&) const {
@@ -60,7 +61,7 @@ struct ToProto {
 
 }  // namespace
 
-// --- Reading
+// --- Messages to records
 
 Vector3 ToVector3(const Proto::MsgVarVector3& vector) { return Shared::ToVector(vector); }
 VarValue ToObject(const Proto::MsgVarAny& value) { return Shared::ToObject(value); }
@@ -72,7 +73,8 @@ std::shared_ptr<TransformInfo> ToTransformInfo(const Proto::MsgPosDir& posDir) {
 std::shared_ptr<VarObj> ToVarObj(const Proto::MsgVarObj& variable) {
     auto record = Shared::ToVarObj(variable);
     if (!record) return nullptr;
-    // The replica takes an open flag for true; here it stays open.
+    // Shared::ToVarObj() sets a flag to true if the message leaves it out. Clear such flags, so that
+    // CreateVarObjToProto() leaves them out too.
     if (!variable.has_btoownerclient()) record->ToOwnerClient.reset();
     if (!variable.has_btootherclient()) record->ToOtherClient.reset();
     if (!variable.has_btodb()) record->ToDb.reset();
@@ -219,7 +221,7 @@ std::shared_ptr<PackItems> ToPackItems(const Proto::MsgPackItems& items) {
     return record;
 }
 
-// --- Writing
+// --- Records to messages
 
 Proto::MsgVarVector3 ToMsgVar(float x, float y, float z) {
     Proto::MsgVarVector3 vector;
@@ -247,7 +249,7 @@ std::optional<Proto::MsgVarAny> GetVarAnyToProto(const VarValue& value) {
 Proto::MsgVarAny FloatToProto(float value) {
     Proto::MsgVarFloat number;
     number.set_fval(value);
-    return AnyOf(Proto::EnumVarType::Float, number);
+    return ToVarAny(Proto::EnumVarType::Float, number);
 }
 
 Proto::MsgVarObj CreateVarObjToProto(const VarObj& variable) {

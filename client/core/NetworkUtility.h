@@ -13,9 +13,11 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 class NetworkPlayer;
 }
 
-/// Between the object messages of the world protocol and the core's records; compression; records as bytes.
+/// Converts object messages of the world protocol to the structs of client/core and back, compresses data,
+/// and copies structs to and from bytes.
 ///
-/// A part that a message lacks becomes none: hand it on as the message's getter answers it.
+/// Functions that return a pointer return null if the message's field is missing. They recognise a missing
+/// field by its address, so pass the reference that the getter returns, not a copy.
 namespace Telvo::Zuzi::QEL::MetaCore::NetworkUtility {
 
 namespace Proto = QELBase::Proto::GameObject;
@@ -23,14 +25,15 @@ using Bytes = std::vector<uint8_t>;
 using Defines::VarValue;
 using engine::Vector3;
 
-/// Fills a player from its record and has its avatar made. `OnInitComplete` comes once, now or later, also
-/// when there is no avatar in the end. Stands with the players, in objects/InitPlayer.cpp.
+/// Copies `data` to `player` and requests its avatar. Calls `OnInitComplete` once, when the avatar is there
+/// or can't be created; that may be before this function returns. Implemented in objects/InitPlayer.cpp.
 void InitPlayer(const std::shared_ptr<NetworkPlayer>& player,
                 const std::shared_ptr<Defines::PlayerInfo>& data, std::function<void()> OnInitComplete);
 
-// --- Reading
+// --- Messages to records
 
-/// Also for positions and for angles in degrees.
+/// Converts any vector. The next two functions do the same; their names only tell readers what the vector is.
+/// A direction has Euler angles in degrees.
 Vector3 ToVector3(const Proto::MsgVarVector3& vector);
 inline Vector3 ToPosition(const Proto::MsgVarVector3& vector) { return ToVector3(vector); }
 inline Vector3 ToDirection(const Proto::MsgVarVector3& vector) { return ToVector3(vector); }
@@ -44,30 +47,33 @@ std::shared_ptr<ObjectInfo> ToObject(const Proto::MsgGameObjectBase& object);
 std::shared_ptr<TransformInfo> ToTransformInfo(const Proto::MsgPosDir& posDir);
 std::shared_ptr<MapObjectInfo> ToMapObject(const Proto::MsgGameMapObject& object);
 std::shared_ptr<CharInfo> ToChar(const Proto::MsgChar& character);
-/// Into a record that is there; a missing message changes nothing.
+/// Copies `character` to the existing struct `target`. Does nothing if the field `character` is missing in
+/// the message that contains it.
 void CopyChar(const Proto::MsgChar& character, CharInfo& target);
 std::shared_ptr<PlayerInfo> ToPlayer(const Proto::MsgPlayer& player);
-/// The vehicle that the player rides, out of its message.
+/// Copies the player's vehicle, if any, from the message to `target`.
 void InitBindInfo(PlayerInfo& target, const Proto::MsgPlayer& player);
 std::shared_ptr<VehicleBindInfo> ConvertToBindInfo(const Proto::MsgBind& bind);
 std::shared_ptr<RoleConfigs> ToRoleConfigs(const Proto::MsgRoleConfigs& configs);
 std::shared_ptr<NpcInfo> ToNpc(const Proto::MsgNpc& npc);
-/// Returns `info`; none for a missing message.
+/// Copies the message to `info` and returns `info`. Returns null if the message is missing.
 std::shared_ptr<NpcInfo> RefreshNpcData(const Proto::MsgNpc& npc, const std::shared_ptr<NpcInfo>& info);
 std::shared_ptr<Area> ToArea(const Proto::MsgArea& area);
 std::shared_ptr<Currency> ToCurrency(const Proto::MsgCurrency& currency);
 std::shared_ptr<PackItem> ToPackItem(const Proto::MsgPackItem& item);
 std::shared_ptr<PackItems> ToPackItems(const Proto::MsgPackItems& items);
 
-// --- Writing
+// --- Records to messages
 
 Proto::MsgVarVector3 ToMsgVar(float x, float y, float z);
 Proto::MsgPosDir ToMsgPosDir(const TransformInfo& info);
 Proto::MsgPosDir GetMsgPosDir(Vector3 position, Vector3 direction);
-/// None for no value, a table, and a 64-bit float: the servers take none of them from a client.
+/// Converts a value for a message to the server. Returns std::nullopt if there is no value, and for tables
+/// and doubles, which the servers don't accept from clients.
 std::optional<Proto::MsgVarAny> GetVarAnyToProto(const VarValue& value);
 Proto::MsgVarAny FloatToProto(float value);
-/// A template, so that whole numbers don't come here.
+/// Converts a float. This is a template so that it accepts only `float`: integers have to use the function
+/// above, instead of being converted to float.
 template <std::same_as<float> T>
 Proto::MsgVarAny GetVarAnyToProto(T value) {
     return FloatToProto(value);
@@ -76,15 +82,15 @@ Proto::MsgVarObj CreateVarObjToProto(const VarObj& variable);
 Proto::MsgVarPool CreateVarPoolToProto(const VarPool& pool);
 Proto::MsgGameObjectBase CreateGameObjectBaseToProtobuf(const ObjectInfo& object, EnumGameObjectType type);
 
-// --- Compression (GZip). Throws a CryptoError for what can't be unpacked.
+// --- Compression with gzip. Invalid compressed data throws a CryptoError
 
 Bytes Compress(std::string_view bytes);
 Bytes Decompress(std::string_view bytes);
-/// Nothing at all for no text.
+/// Returns an empty array if the text is absent or empty.
 Bytes CompressString(const Text& text);
 std::string DecompressString(std::string_view bytes);
 
-// --- Records of fixed layout, byte for byte
+// --- Trivially copyable structs as bytes
 
 template <typename T>
 concept FixedLayout = std::is_trivially_copyable_v<T> && !std::is_pointer_v<T>;
@@ -97,7 +103,7 @@ template <FixedLayout T>
 constexpr int32_t SizeOfStruct(const T&) {
     return sizeof(T);
 }
-/// None when `bytes` has fewer than a record's from `startIndex` on.
+/// Reads the T that begins at `startIndex`. Returns std::nullopt if fewer than sizeof(T) bytes follow.
 template <FixedLayout T>
 std::optional<T> ByteToStruct(const Bytes& bytes, int32_t startIndex = 0) {
     if (startIndex < 0 || bytes.size() < sizeof(T) || bytes.size() - sizeof(T) < size_t(startIndex))

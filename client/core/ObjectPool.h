@@ -18,7 +18,7 @@ public:
 
     T item;
 
-    /// It is handed out.
+    /// Returns whether the item is in use.
     bool Used() const { return m_used; }
     void Consume() { m_used = true; }
     void Release() { m_used = false; }
@@ -27,8 +27,8 @@ private:
     bool m_used = false;
 };
 
-/// Hands out items in turn and makes a new one when all are out. Neither resets nor destroys them: that is up
-/// to their owners. Main thread only.
+/// Hands out items for reuse, in rotation. Creates a new item when all are in use. Doesn't reset or destroy
+/// items; that's up to the code that uses them. Main thread only.
 template <typename T>
 class ObjectPool {
 public:
@@ -36,18 +36,18 @@ public:
         Warm(initialSize);
     }
 
-    /// Makes that many more.
+    /// Creates `capacity` more items.
     void Warm(int32_t capacity) {
         for (int32_t i = 0; i < capacity; ++i) CreateContainer();
     }
 
     T GetItem() {
-        ObjectPoolContainer<T>& container = FindFree();
+        ObjectPoolContainer<T>& container = FindOrCreateFree();
         container.Consume();
         lookup[container.item] = &container;
         return container.item;
     }
-    /// Of an item that isn't out it only logs.
+    /// Takes back an item. Only logs a warning if the item isn't in use.
     void ReleaseItem(const T& item) {
         const auto found = lookup.find(item);
         if (found == lookup.end()) {
@@ -65,7 +65,7 @@ private:
     ObjectPoolContainer<T>& CreateContainer() {
         return *list.emplace_back(std::make_unique<ObjectPoolContainer<T>>(factoryFunc()));
     }
-    ObjectPoolContainer<T>& FindFree() {
+    ObjectPoolContainer<T>& FindOrCreateFree() {
         for (size_t i = 0; i < list.size(); ++i) {
             lastIndex = (lastIndex + 1) % list.size();
             if (!list[lastIndex]->Used()) return *list[lastIndex];
@@ -80,7 +80,7 @@ private:
     }
 
     std::function<T()> factoryFunc;
-    /// In the order made; never fewer.
+    /// All items, in the order of their creation. Items are never removed.
     std::vector<std::unique_ptr<ObjectPoolContainer<T>>> list;
     std::unordered_map<T, ObjectPoolContainer<T>*> lookup;
     size_t lastIndex = 0;

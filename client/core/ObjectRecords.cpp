@@ -16,7 +16,8 @@ std::string ObjectInfo::ToString() const {
 }
 
 std::string MapObjectInfo::ToString() const {
-    // Where it is reads the same as with the world's own record.
+    // Let the struct with the same name in client/world format the transform, so that both structs print it
+    // in the same way.
     Defines::MapObjectInfo place;
     place.TransInfo = TransInfo;
     std::string text = place.ToString();

@@ -15,7 +15,7 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-// Parts of the core's records, whose JSON names them too.
+// Describe these structs of the world service for JSON, because the structs below contain them.
 BOOST_DESCRIBE_STRUCT(TransformInfo, (), (Position, Direction))
 BOOST_DESCRIBE_STRUCT(VehicleBindInfo, (), (Id, RelativeTransInfo))
 BOOST_DESCRIBE_STRUCT(VarPair, (), (Key, Value))
@@ -28,14 +28,16 @@ BOOST_DESCRIBE_STRUCT(VarPool, (), (ForceAll, DelVars, AllVars))
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// The world service's records. `World` alone is a record of this namespace.
+/// The world service's records. Use this short name: in this namespace, `World` is a struct that hides the
+/// namespace QEL::World.
 namespace Defines = QEL::World::Protocol::Defines;
 
-/// None and the empty text are two things.
+/// A text that may be absent. Absent isn't the same as empty.
 using Text = std::optional<std::string>;
 
-// Players, things and possessions as scripts and listeners get them: copies that the world doesn't change any
-// more. What looks the same in both places is one type. In JSON, the members' names are the keys.
+// Records of players, objects, currencies and items, for scripts and listeners. They are copies, so later
+// changes in the world don't affect them. The types in the `using` declarations are shared with the world
+// service. In JSON, the members' names are the keys.
 
 using Defines::TransformInfo;
 using Defines::VarObj;
@@ -57,7 +59,7 @@ BOOST_DESCRIBE_STRUCT(RoleConfig, (), (id, key, val))
 
 struct RoleConfigs {
     std::optional<std::vector<RoleConfig>> mapConfigs;
-    /// Ids of deleted ones.
+    /// Ids of deleted configs.
     std::optional<std::vector<uint64_t>> arrDelConfigs;
 };
 BOOST_DESCRIBE_STRUCT(RoleConfigs, (), (mapConfigs, arrDelConfigs))
@@ -67,7 +69,7 @@ struct ObjectInfo {
     Text Name;
     std::shared_ptr<VarPool> Pool;
 
-    /// For the log, as with the others.
+    /// Returns a text for the log, as do all ToString() functions in this file.
     std::string ToString() const;
 };
 BOOST_DESCRIBE_STRUCT(ObjectInfo, (), (InstanceId, Name, Pool))
@@ -75,19 +77,19 @@ BOOST_DESCRIBE_STRUCT(ObjectInfo, (), (InstanceId, Name, Pool))
 struct MapObjectInfo {
     std::shared_ptr<ObjectInfo> Object;
     std::shared_ptr<TransformInfo> TransInfo;
-    /// The poses of body parts by EnumBodyPart.
+    /// Poses of the body parts. The keys are EnumBodyPart values.
     engine::OrderedMap<int32_t, std::shared_ptr<TransformInfo>> SubTransInfo;
     uint64_t WorldId = 0;
     uint64_t SpaceId = 0;
 
-    // Zero without a transform.
+    // The next two return zero if there is no transform.
     engine::Vector3 Position() const { return TransInfo ? TransInfo->Position : engine::Vector3(); }
     engine::Vector3 Direction() const { return TransInfo ? TransInfo->Direction : engine::Vector3(); }
     std::string ToString() const;
 };
 BOOST_DESCRIBE_STRUCT(MapObjectInfo, (), (Object, TransInfo, SubTransInfo, WorldId, SpaceId))
 
-/// Something that the user can do with a character.
+/// An action that a character offers to the user.
 struct ClientFunction {
     Text strName;
     Text strDesc;
@@ -107,7 +109,7 @@ BOOST_DESCRIBE_STRUCT(ClientFunction, (),
 struct CharInfo {
     std::shared_ptr<MapObjectInfo> MapObj;
     int32_t Gender = 0;
-    /// The template that the character looks like.
+    /// Id of the template that defines the character's appearance.
     std::optional<uint64_t> StaticId;
     std::vector<ClientFunction> clientFunctions;
     std::shared_ptr<VehicleBindInfo> BindInfo;
@@ -122,7 +124,7 @@ struct Currency {
     uint64_t nNum = 0;
     Text strName;
     Text strDes;
-    // Folder and name of the picture.
+    // Folder and name of the currency's icon.
     Text strResourceDir;
     Text strResourceName;
 };
@@ -132,17 +134,17 @@ struct PackItem {
     uint64_t nStaticId = 0;
     uint64_t nId = 0;
     uint64_t nNum = 0;
-    /// Where it lies in the backpack.
+    /// The item's place in the backpack.
     uint64_t nPos = 0;
     bool nNew = false;
-    /// Nothing fills this yet.
+    /// Always std::nullopt: the client doesn't set it yet.
     Text strLink;
-    /// When it expires.
+    /// Time at which the item expires.
     uint64_t limitTime = 0;
     Text strAssetId;
     Text strGrantId;
     Text strGoodsId;
-    // The same state twice, for readers of either name.
+    // The next two always have the same value. Some code reads the first, some the second.
     ItemStatus nItemStatus{};
     ItemStatus nItemStatusQElBase{};
     std::shared_ptr<VarPool> varPool;
@@ -151,7 +153,7 @@ BOOST_DESCRIBE_STRUCT(PackItem, (),
                       (nStaticId, nId, nNum, nPos, nNew, strLink, limitTime, strAssetId, strGrantId,
                        strGoodsId, nItemStatus, nItemStatusQElBase, varPool))
 
-/// A change of the backpack.
+/// A change of the backpack: new and changed items by id, and the ids of removed items.
 struct PackItems {
     std::map<uint64_t, std::shared_ptr<PackItem>> mapUpdate;
     std::vector<uint64_t> dels;
@@ -162,7 +164,7 @@ struct PlayerInfo {
     std::shared_ptr<CharInfo> Char;
     Text headIcon;
     std::optional<uint64_t> userId;
-    /// An EnumPlatformType.
+    /// The player's kind of device, as an EnumPlatformType value.
     std::optional<uint32_t> CliType;
     std::optional<uint32_t> faceModeId;
     Text strSurfaceEx;
@@ -170,7 +172,7 @@ struct PlayerInfo {
     std::optional<uint32_t> facesVersion;
     Text facesToken;
     std::optional<uint64_t> nAppealNO;
-    /// The seat it sits on.
+    /// Number of the seat on which the player sits.
     std::optional<uint64_t> nSitNO;
     std::shared_ptr<RoleConfigs> roleConfigs;
     Text transfiguration;
@@ -186,7 +188,7 @@ BOOST_DESCRIBE_STRUCT(PlayerInfo, (),
 
 struct NpcInfo {
     std::shared_ptr<CharInfo> Char;
-    /// 0 without an owner.
+    /// Id of the player who owns the NPC; 0 if there is none.
     uint64_t OwnerId = 0;
     uint64_t InstanceId = 0;
 

@@ -9,24 +9,26 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Hands out items under numbers: 1, 2, 3 and so on. Neither resets nor destroys them. T is a reference of
-/// some kind, whose empty value means none. Main thread only.
+/// Hands out items for reuse. Each item in use has an id: 1, 2, 3 and so on. The pool doesn't reset or
+/// destroy items. T is a kind of pointer, and T() means "no item". Main thread only.
 template <typename T>
 class Pool {
 public:
     using CloneFunc = std::function<T(const T&)>;
 
-    /// With `keepOneCacheToClone` the last idle item stays as a model, and copies of it are handed out.
+    /// If `keepOneCacheToClone` is true, Get() never hands out the last idle item. It returns a copy of that
+    /// item instead, which `cloneFunc` makes.
     explicit Pool(CloneFunc cloneFunc = nullptr, bool keepOneCacheToClone = false)
         : cloneFunc(std::move(cloneFunc)), keepOneCacheToClone(keepOneCacheToClone) {}
 
     void Add(T item) { caches.push_back(std::move(item)); }
 
-    /// The one that has been idle longest. None, with the id -1, when there is nothing to hand out.
+    /// Returns the item that has been idle longest, and sets `id` to its new id. If there is nothing to hand
+    /// out, returns T() and sets `id` to -1.
     T Get(int32_t& id) {
         id = -1;
         if (caches.empty()) return T();
-        T item = keepOneCacheToClone && caches.size() == 1 ? Clone() : Take();
+        T item = keepOneCacheToClone && caches.size() == 1 ? Clone() : PopIdle();
         if (item != T()) {
             id = ++nxtID;
             usings[id] = item;
@@ -37,7 +39,7 @@ public:
         const auto found = usings.find(id);
         return found == usings.end() ? T() : found->second;
     }
-    /// False when no item is out under that number.
+    /// Takes back the item with this id. Returns false if no item in use has this id.
     bool Return(int32_t id) {
         const auto found = usings.find(id);
         if (found == usings.end() || found->second == T()) return false;
@@ -45,27 +47,28 @@ public:
         usings.erase(found);
         return true;
     }
-    /// Forgets all items and begins at 1 again.
+    /// Removes all items from the pool, including those in use. Ids start at 1 again.
     void Reset() {
         nxtID = 0;
         caches.clear();
         usings.clear();
     }
-    /// The idle ones first, with the id -1.
+    /// Calls `onWalk` for all items: first for the idle ones, with the id -1, then for those in use.
     void ForeachAll(const std::function<void(int32_t id, const T& item)>& onWalk) const {
         for (const T& item : caches) onWalk(-1, item);
         for (const auto& [id, item] : usings) onWalk(id, item);
     }
 
 private:
-    T Take() {
+    T PopIdle() {
         T item = std::move(caches.front());
         caches.pop_front();
         return item;
     }
-    /// Of the model; one that is gone is dropped.
-    T Clone() { return caches.front() != T() ? cloneFunc(caches.front()) : Take(); }
+    /// Returns a copy of the only idle item. If that item was destroyed, removes it and returns T().
+    T Clone() { return caches.front() != T() ? cloneFunc(caches.front()) : PopIdle(); }
 
+    /// Despite the name, the id that was given out last.
     int32_t nxtID = 0;
     std::deque<T> caches;
     CloneFunc cloneFunc;
@@ -73,7 +76,7 @@ private:
     std::map<int32_t, T> usings;
 };
 
-/// One Pool for each key.
+/// A group of pools: one for each key.
 template <typename Key, typename T>
 class PoolMgr {
 public:

@@ -13,8 +13,8 @@ struct NpcInfo;
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-// What the session answers and tells. Session modules get many of these as JSON: the members' names are the
-// keys, and what is absent is null.
+// Results and events of the session with the world server. Downloaded modules get many of them as JSON, in
+// which the members' names are the keys and absent values are null.
 
 using Defines::NotifyType;
 using Defines::PhoneAnswerStatus;
@@ -53,7 +53,7 @@ struct Role {
     Text name;
     int32_t gender = 0;
     uint64_t staticid = 0;
-    /// The avatar may not be used now.
+    /// Whether the character's avatar can't be used now, because its period of use is over or hasn't begun.
     bool expire = false;
 };
 BOOST_DESCRIBE_STRUCT(Role, (), (name, gender, staticid, expire))
@@ -75,12 +75,12 @@ enum class FriendApplyStatus : int32_t {
 using Defines::FriendStatus;
 
 struct Friend {
-    /// The friend's role.
+    /// Id of the friend's character. `user_id` is the id of the account.
     uint64_t id = 0;
     uint64_t user_id = 0;
     Text name;
     Text icon;
-    /// The own user's note on the friend.
+    /// The user's own note about this friend.
     Text note;
     bool online = false;
     uint64_t agreeTimeSnamp = 0;
@@ -103,7 +103,7 @@ struct FriendApply {
 };
 BOOST_DESCRIBE_STRUCT(FriendApply, (), (id, accept))
 
-/// The way into a call's voice room. The token is a secret.
+/// Data for joining the voice room of a call. The token is secret.
 struct PhoneCallInfo {
     Text roomName;
     Text token;
@@ -132,7 +132,7 @@ struct RoleOnOrOffLineData {
 };
 BOOST_DESCRIBE_STRUCT(RoleOnOrOffLineData, (), (offlineRoleId, onlineRoleId))
 
-// --- The way into a space, and what happens there
+// --- Entering a space, and events in it
 
 struct ConnectToProxySrv {
     Text address;
@@ -141,7 +141,7 @@ struct ConnectToProxySrv {
 BOOST_DESCRIBE_STRUCT(ConnectToProxySrv, (), (address, queueToken))
 
 struct LeftUsrCount {
-    /// Users ahead in the login queue.
+    /// Number of users ahead in the login queue.
     uint32_t nLeftUsrBefore = 0;
 };
 BOOST_DESCRIBE_STRUCT(LeftUsrCount, (), (nLeftUsrBefore))
@@ -162,11 +162,12 @@ struct Area {
 };
 BOOST_DESCRIBE_STRUCT(Area, (), (id, pool))
 
-/// Somebody has to make this NPC's object, or give it up, and then call `onComplete`.
+/// Asks listeners to create the scene object of an NPC for which the client has no template. One listener
+/// must call `onComplete`, even if it doesn't create the object.
 struct InstantiateNPCMessage {
     uint64_t staticId = 0;
     uint64_t instanceId = 0;
-    /// Server time.
+    /// Server time at which this message was created, in milliseconds.
     uint64_t timeStamp = 0;
     std::shared_ptr<Defines::NpcInfo> info;
     bool skinChanged = false;
@@ -180,7 +181,7 @@ struct NotifyMsg {
 };
 BOOST_DESCRIBE_STRUCT(NotifyMsg, (), (type, message, worldId))
 
-// --- Messages of activities, told apart by their type
+// --- Messages about activities. The value of `type` tells which of these types a message has
 
 struct BasicMsg {
     Text type;

@@ -2,8 +2,11 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// The one plain object of a kind, made on first use from any thread. New classes take Telvo::VR::Singleton;
-/// this one is for those that session modules know by these names.
+/// Base class of singletons that aren't components. The first access creates the instance, and may happen on
+/// any thread.
+///
+/// Use Telvo::VR::Singleton for new classes. This one is only for classes that downloaded modules already
+/// access with Inst() or Instance().
 template <typename T>
 class Singleton {
 public:
@@ -12,7 +15,7 @@ public:
 
 private:
     struct SingletonCreator {
-        /// Never destroyed, since others may still ask for it while the process ends.
+        /// The instance is never destroyed, because other code may still use it while the process exits.
         static T& Get() {
             static T* const instance = new T;
             return *instance;

@@ -11,7 +11,8 @@ using engine::JsonData;
 
 namespace {
 
-/// None when it isn't there or is no object: the servers' configurations are written by hand.
+/// Returns the object at `key`. Returns null if there is none or if the value isn't an object, which may
+/// happen because people write these configurations by hand.
 const JsonData* Section(const JsonData& data, std::string_view key) {
     const JsonData* section = data.IsObject() ? data.GetValue(key) : nullptr;
     return section && section->IsObject() ? section : nullptr;
@@ -92,7 +93,7 @@ void SpaceConfig::ReadLoading(const JsonData& data) {
     if (const auto known = engine::EnumByName<LoadingType>(type)) {
         loading.loadingType = *known;
     } else {
-        engine::LogWarning("A space wants the unknown loading type {0}", type);
+        engine::LogWarning("The configuration of a space has the unknown loading type {0}", type);
     }
 }
 

@@ -10,7 +10,7 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Names of sections of the global configuration.
+/// Keys of sections in the global configuration.
 struct GlobalConfig {
     static constexpr const char* keyEntrance = "trans_config";
     static constexpr const char* keyAllowSkiffApp = "skiffapp_config";
@@ -18,7 +18,7 @@ struct GlobalConfig {
     static constexpr const char* keySpeechAssistantConf = "speech_assistant_conf";
 };
 
-/// A way to another space or to a feature, as it is shown in the world.
+/// An entrance in the world that leads to another space or to a feature, and how it is displayed.
 struct Entrance {
     int32_t state = 0;
     std::string title;
@@ -29,7 +29,7 @@ struct Entrance {
     std::string tips;
     float iconWidth = 0;
     bool braceletTips = false;
-    // Whether `pos` and `dir` say anything.
+    // Whether `pos` and `dir` have been set.
     bool posIsSet = false;
     bool dirIsSet = false;
     engine::Vector3 pos;
@@ -51,18 +51,20 @@ struct CommonEnableShow {
     bool show = false;
 };
 
-/// What a space shows of the user interface, and a few features that it switches.
+/// A space's settings: which parts of the user interface are shown there, and whether a few features are on.
+/// They are for downloaded modules: the client itself doesn't use them.
 ///
-/// Read from the JSON that the servers keep with the space:
+/// The servers store these settings with the space, as JSON:
 ///
 ///     {"emoji":{"show":false},"mainUIArea":{"miniMap":{"show":true}},"loading":{"loadingType":"Normal"}}
 ///
-/// What is absent there stays as it is, also from an earlier Init().
+/// Init() changes only what the JSON contains. Everything else keeps its default, or its value from an
+/// earlier Init().
 class SpaceConfig {
 public:
     using JsonData = engine::JsonData;
 
-    /// How the loading screen's progress moves: as it comes, or smoothly.
+    /// How the loading screen shows progress: Normal shows each value at once, Lerp moves smoothly to it.
     enum class LoadingType : int32_t { Normal = 0, Lerp = 1 };
 
     struct MainUIArea {
@@ -72,7 +74,7 @@ public:
         std::string name;
     } pipeline;
     struct Loading {
-        /// The session module closes the loading screen.
+        /// If true, the downloaded session module closes the loading screen itself.
         bool manualClose = false;
         LoadingType loadingType = LoadingType::Lerp;
     } loading;
@@ -111,12 +113,12 @@ public:
 
     void Init(const JsonData& data);
 
-    // The sections one by one, out of the same object.
+    // Each of the next functions reads one section of `data`, which is the object that was passed to Init().
 
     void ReadMainUIArea(const JsonData& data);
     void ReadPipeline(const JsonData& data);
     void ReadSpaceMap(const JsonData& data);
-    /// Leaves `enable` alone.
+    /// Reads only `trans.cloudControl`. `trans.enable` stays unchanged.
     void ReadTrans(const JsonData& data);
     void ReadLoading(const JsonData& data);
     void ReadAvatar(const JsonData& data);

@@ -9,29 +9,33 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// What users have chosen as their head icons, as the back end says; each answer counts for a minute.
+/// Gets users' head icon data from the back end, and caches each result for a minute.
 ///
-/// Utils makes pictures of it.
+/// Use Utils to load the pictures that this data describes.
 class UserHeadIconTools {
 public:
     using Callback = std::function<void(const std::string& iconData)>;
 
-    /// Empty for a user without one. Never called when the server can't be reached or says nothing of use.
+    /// Passes the user's icon data to `callback`, immediately if it's cached. The data is empty if the user
+    /// has no icon or the server refuses the request. If the server can't be reached or its response has no
+    /// icon data, `callback` is never called.
     static void GetAvartarHeadRes(const std::string& userId, Callback callback);
     static void UpdateAvartarHeadRes(const std::string& userId, const std::string& data);
     static void DeleteAvartarHeadRes(const std::string& userId);
 
-    /// None for an answer without icon data, empty for a refusal; never called without an answer.
+    /// Called with std::nullopt if the response has no icon data, and with an empty text if the server
+    /// refuses the request. Not called if there is no response.
     using Answered = std::function<void(const std::optional<std::string>& iconData)>;
-    /// The icon data at an address of the back end.
-    static void Ask(const std::string& url, Answered onAnswer);
+    /// Requests icon data from `url`, an address of the back end.
+    static void RequestIconData(const std::string& url, Answered onAnswer);
 
 private:
     struct CacheItem {
         std::string Data;
         std::chrono::milliseconds Timestamp{};
-        /// The last one, until it is answered: answers to earlier ones are out of date.
-        std::shared_ptr<int> Question;
+        /// Identifies the latest request for this user: responses to earlier requests are out of date, so
+        /// they aren't cached. Null once the latest request has been answered.
+        std::shared_ptr<int> LatestRequest;
     };
 
     inline static std::unordered_map<std::string, CacheItem> s_cache;

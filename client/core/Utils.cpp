@@ -19,24 +19,26 @@ using engine::MessageBus;
 
 namespace {
 
-/// What was subscribed for an owner or to a filter, which the bus can't find again by these.
+/// A subscription with an owner or a filter. The bus can't find subscriptions by their owner or filter, so
+/// they are also stored here, for BeRemoved().
 struct Subscription {
     std::string type;
     engine::Ref<engine::Object> owner;
     std::string filter;
-    /// As given, and as the bus has it.
+    /// `handler`: the handler that was passed to OnReceive(). `bound`: the handler that is subscribed on the
+    /// bus. With an owner, `bound` calls `handler` as long as the owner exists; otherwise both are the same.
     Utils::Handler handler, bound;
 };
 std::vector<Subscription> subscriptions;
 
-void Remember(Subscription subscription) {
+void StoreSubscription(Subscription subscription) {
     if (subscriptions.size() == subscriptions.capacity())
         std::erase_if(subscriptions, [](const Subscription& entry) { return entry.bound.Expired(); });
     subscriptions.push_back(std::move(subscription));
 }
 
 template <typename Matches>
-void Cancel(std::string_view type, bool immediate, Matches matches) {
+void UnsubscribeMatching(std::string_view type, bool immediate, Matches matches) {
     std::vector<Subscription> leaving;
     std::erase_if(subscriptions, [&](Subscription& entry) {
         if (entry.type != type || !matches(entry)) return false;
@@ -63,7 +65,7 @@ void Utils::OnReceive(std::string_view type, engine::Object* owner, Handler hand
             return MessageBus::Get().Subscribe(type, entry.bound, immediate);
     }
     const Handler bound(owner, [handler](const engine::Message& message) { handler(message); });
-    Remember({std::string(type), owner, {}, std::move(handler), bound});
+    StoreSubscription({std::string(type), owner, {}, std::move(handler), bound});
     MessageBus::Get().Subscribe(type, bound, immediate);
 }
 
@@ -71,7 +73,7 @@ void Utils::OnReceive(std::string_view type, std::string filter, Handler handler
     std::erase_if(subscriptions, [&](const Subscription& entry) {
         return entry.type == type && entry.bound == handler;
     });
-    Remember({std::string(type), nullptr, filter, handler, handler});
+    StoreSubscription({std::string(type), nullptr, filter, handler, handler});
     MessageBus::Get().Subscribe(type, std::move(handler), immediate, std::move(filter));
 }
 
@@ -79,19 +81,21 @@ void Utils::BeRemoved(std::string_view type, const Handler& handler, bool immedi
     MessageBus::Get().Unsubscribe(type, handler, immediate);
 }
 void Utils::BeRemoved(std::string_view type, engine::Object* owner, const Handler& handler, bool immediate) {
-    Cancel(type, immediate,
-           [&](const Subscription& entry) { return entry.owner == owner && entry.handler == handler; });
+    UnsubscribeMatching(type, immediate, [&](const Subscription& entry) {
+        return entry.owner == owner && entry.handler == handler;
+    });
 }
 void Utils::BeRemoved(std::string_view type, const std::string& filter, const Handler& handler,
                       bool immediate) {
-    Cancel(type, immediate,
-           [&](const Subscription& entry) { return entry.filter == filter && entry.handler == handler; });
+    UnsubscribeMatching(type, immediate, [&](const Subscription& entry) {
+        return entry.filter == filter && entry.handler == handler;
+    });
 }
 void Utils::BeRemoved(std::string_view type, engine::Object* owner, bool immediate) {
-    Cancel(type, immediate, [&](const Subscription& entry) { return entry.owner == owner; });
+    UnsubscribeMatching(type, immediate, [&](const Subscription& entry) { return entry.owner == owner; });
 }
 void Utils::BeRemoved(std::string_view type, const std::string& filter, bool immediate) {
-    Cancel(type, immediate, [&](const Subscription& entry) { return entry.filter == filter; });
+    UnsubscribeMatching(type, immediate, [&](const Subscription& entry) { return entry.filter == filter; });
 }
 
 // --- Calls and objects
@@ -106,10 +110,10 @@ engine::Task<> CallAfter(double seconds, engine::Delegate<void()> action) {
 }
 
 engine::Task<> Load(std::string key, Utils::Loaded callback) {
-    auto load = engine::Catalog::Shared().Instantiate(key);
+    auto load = engine::Catalog::OfSpace().Instantiate(key);
     co_await load;
     if (!load->Result()) {
-        load = engine::Catalog::Internal().Instantiate(key);
+        load = engine::Catalog::OfClient().Instantiate(key);
         co_await load;
     }
     if (!load->Result()) engine::LogError("{0} can't be loaded: {1}", key, load->Error());
@@ -178,9 +182,12 @@ std::string Utils::FormatTwoTime(int64_t totalSeconds) {
 std::string Utils::GetLongStr(int length, const std::string& s) {
     std::u16string text = engine::ToUtf16(s);
     if (text.size() <= static_cast<size_t>(std::max(length, 0))) return s;
-    if (length < 3) throw engine::InvalidArgumentError("There is no room for \"...\"");
+    if (length < 3)
+        throw engine::InvalidArgumentError(
+            "A text can't be shortened to less than the three characters of \"...\"");
     text.resize(static_cast<size_t>(length) - 3);
-    // Half an emoji would be shown as damage.
+    // Don't cut a surrogate pair, such as an emoji, in half: its first half would be displayed as an invalid
+    // character.
     if (!text.empty() && text.back() >= 0xD800 && text.back() < 0xDC00) text.pop_back();
     return engine::ToUtf8(text) + "...";
 }

@@ -11,19 +11,19 @@ class WorldService;
 
 namespace QELBase::Plugin {
 
-/// The session with the world servers as the class that it is, with all it can do beyond its interface.
+/// Gives access to the class WorldService, for functions that its interface IWorldService doesn't have.
 class WorldSDK {
 public:
-    /// None when somebody else provides the service.
+    /// Returns the world service. Null if another class implements IWorldService.
     static std::shared_ptr<Telvo::Zuzi::QEL::World::WorldService> Instance();
 
-    /// For session modules among themselves; the client neither raises nor hears it.
+    /// Downloaded modules use this event among themselves. The client neither raises it nor subscribes to it.
     engine::SharedEvent<Telvo::Zuzi::QEL::World::Protocol::Defines::WorldEventType,
                         Telvo::Zuzi::QEL::World::Protocol::Defines::WorldErrorCode, const engine::Payload&>
         WorldEvent;
 };
 
-/// The same for voice calls.
+/// Gives access to the class PhoneService, for voice calls.
 class PhoneSDK {
 public:
     static std::shared_ptr<Telvo::Zuzi::QEL::World::PhoneService> Instance();

@@ -16,21 +16,21 @@ namespace {
 constexpr const char *BloomCopy = "m_TemporaryColorTexture", *BloomSource = "_SourceTexCustom",
                      *LowBloomSource = "_SourceTexCustomLowMip", *BloomTag = "BloomPostProcessing Pass";
 
-/// The material's passes.
-enum BloomStep { Bright, BloomAcross, BloomUpwards, Join, Blend };
+/// Indices of the passes in the shader "AlphaBloom".
+enum BloomPass { ExtractBright, BlurHorizontally, BlurVertically, CombineLevels, AddBloom };
 
 using Levels = std::array<PropertyName, AlphaBloomRenderPass::k_MaxPyramidSize>;
-Levels Named(const std::string& start) {
+Levels LevelNames(const std::string& start) {
     Levels levels;
     for (size_t i = 0; i < levels.size(); ++i) levels.at(i) = start + std::to_string(i);
     return levels;
 }
-const Levels& Downs() {
-    static const Levels levels = Named("_BloomMipDowns");
+const Levels& DownLevelNames() {
+    static const Levels levels = LevelNames("_BloomMipDowns");
     return levels;
 }
-const Levels& Ups() {
-    static const Levels levels = Named("_BloomMipUps");
+const Levels& UpLevelNames() {
+    static const Levels levels = LevelNames("_BloomMipUps");
     return levels;
 }
 
@@ -38,8 +38,8 @@ float ToLinear(float value) {
     return value <= 0.04045f ? value / 12.92f : std::pow((value + 0.055f) / 1.055f, 2.4f);
 }
 
-/// Keeps the colour and leaves the brightness to the strength.
-Colour EvenlyBright(const Colour& tint) {
+/// Returns the tint with a brightness of 1, so that only the intensity decides how bright the glow is.
+Colour NormaliseBrightness(const Colour& tint) {
     const Colour light{ToLinear(tint.r), ToLinear(tint.g), ToLinear(tint.b), 1};
     const float brightness = 0.2126729f * light.r + 0.7151522f * light.g + 0.072175f * light.b;
     if (brightness <= 0) return Colour::White();
@@ -69,15 +69,15 @@ engine::TextureDescription AlphaBloomRenderPass::GetCompatibleDescriptor(int wid
 
 void AlphaBloomRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
     m_Descriptor = data.target;
-    engine::CommandBuffer& commands = engine::CommandBuffer::Take(BloomTag);
+    engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool(BloomTag);
     Render(commands);
-    commands.ReleaseTemporary(Ups()[0]);
+    commands.ReleaseTemporary(UpLevelNames()[0]);
     commands.ReleaseTemporary(BloomCopy);
     context.Execute(commands);
-    engine::CommandBuffer::GiveBack(commands);
+    engine::CommandBuffer::ReturnToPool(commands);
 }
 
-void AlphaBloomRenderPass::SetMaterial() const {
+void AlphaBloomRenderPass::UpdateMaterial() const {
     const float spread = 0.05f + 0.9f * std::clamp(setting.scatter, 0.0f, 1.0f);
     m_Material->SetVector("_Params",
                           {spread, setting.clamp, ToLinear(setting.threshold), setting.tonemapping});
@@ -88,18 +88,18 @@ void AlphaBloomRenderPass::SetMaterial() const {
         else
             m_Material->DisableKeyword("_USE_RGBM");
     }
-    const Colour tint = EvenlyBright(setting.tint);
+    const Colour tint = NormaliseBrightness(setting.tint);
     m_Material->SetVector("_Bloom_Params", {setting.intensity, tint.r, tint.g, tint.b});
     m_Material->SetFloat("_Bloom_RGBM", m_UseRGBM ? 1 : 0);
 }
 
 void AlphaBloomRenderPass::Render(engine::CommandBuffer& commands) {
-    SetMaterial();
-    const Levels &downs = Downs(), &ups = Ups();
+    UpdateMaterial();
+    const Levels &downs = DownLevelNames(), &ups = UpLevelNames();
     const auto levels = static_cast<size_t>(std::clamp(setting.skipIterations, 1, k_MaxPyramidSize));
     commands.RequestTemporary(
         BloomCopy, GetCompatibleDescriptor(m_Descriptor.width, m_Descriptor.height, m_Descriptor.format));
-    commands.Draw(m_ColorSource, BloomCopy);
+    commands.DrawTexture(m_ColorSource, BloomCopy);
 
     int width = std::max(1, m_Descriptor.width >> 2), height = std::max(1, m_Descriptor.height >> 2);
     const auto request = [&](size_t level) {
@@ -107,28 +107,29 @@ void AlphaBloomRenderPass::Render(engine::CommandBuffer& commands) {
         commands.RequestTemporary(downs[level], description);
         commands.RequestTemporary(ups[level], description);
     };
-    const auto draw = [&](const engine::TargetHandle& from, const engine::TargetHandle& to, BloomStep step) {
+    const auto draw = [&](const engine::TargetHandle& from, const engine::TargetHandle& to, BloomPass pass) {
         commands.SetGlobalTexture(BloomSource, from);
-        commands.Draw(from, to, m_Material, step);
+        commands.DrawTexture(from, to, m_Material, pass);
     };
     request(0);
-    draw(BloomCopy, downs[0], Bright);
+    draw(BloomCopy, downs[0], ExtractBright);
     for (size_t i = 1; i < levels; ++i) {
         width = std::max(1, width / 2);
         height = std::max(1, height / 2);
         request(i);
-        draw(downs[i - 1], ups[i], BloomAcross);
-        draw(ups[i], downs[i], BloomUpwards);
+        draw(downs[i - 1], ups[i], BlurHorizontally);
+        draw(ups[i], downs[i], BlurVertically);
     }
     for (size_t i = levels - 1; i-- > 0;) {
         commands.SetGlobalTexture(LowBloomSource, i + 2 == levels ? downs[i + 1] : ups[i + 1]);
-        // What it held before doesn't matter.
+        // Don't load the old content of `ups[i]`: the next call draws over all of it.
         commands.SetTarget(ups[i], false);
-        draw(downs[i], ups[i], Join);
+        draw(downs[i], ups[i], CombineLevels);
     }
-    // A single level has nothing to be joined with.
+    // `ups[0]` combines all levels. If there is only one level, nothing was drawn into `ups[0]`, so use
+    // `downs[0]`.
     commands.SetGlobalTexture("_Bloom_Texture", levels == 1 ? downs[0] : ups[0]);
-    draw(BloomCopy, m_ColorSource, Blend);
+    draw(BloomCopy, m_ColorSource, AddBloom);
     for (size_t i = 0; i < levels; ++i) {
         commands.ReleaseTemporary(downs[i]);
         if (i > 0) commands.ReleaseTemporary(ups[i]);
@@ -144,15 +145,16 @@ void AlphaBloomFeature::Create() {
     m_ScriptablePass = std::make_unique<AlphaBloomRenderPass>();
 }
 
-void AlphaBloomFeature::End() {
+void AlphaBloomFeature::Release() {
     m_ScriptablePass = nullptr;
-    ShaderFeature::End();
+    ShaderFeature::Release();
 }
 
 void AlphaBloomFeature::AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) {
-    // A pass that does nothing would still cost the frame a copy of its depth.
-    if (!ProcessingManager::Instance().OpenProcessing || !IsThirdCamera(data) ||
-        !Ready("AlphaBloomRenderPass"))
+    // Queue the pass only if it draws something: if any pass is queued, the engine also copies the camera's
+    // depth, which takes time.
+    if (!ProcessingManager::Instance().OpenProcessing || !IsThirdPersonCamera(data) ||
+        !EnsureMaterial("AlphaBloomRenderPass"))
         return;
     m_ScriptablePass->setting = setting;
     m_ScriptablePass->m_Material = Material();

@@ -3,18 +3,19 @@
 #include "client/effects/ShaderFeature.h"
 
 struct AlphaBloomSetting {
-    /// How bright something has to be to shine, as the screen shows it.
+    /// Brightness above which pixels glow, as an sRGB value.
     float threshold = 0.9f;
     float intensity = 1;
-    /// How far the light goes, up to 1.
+    /// How far the glow spreads, from 0 to 1.
     float scatter = 0.7f;
-    /// What is brighter counts as this.
+    /// Maximum brightness for the glow: brighter pixels glow as if they had this brightness.
     float clamp = 5;
     engine::Colour tint{1, 1, 1, 1};
-    /// How much very bright light is held back.
+    /// How strongly very bright glow is dimmed; 0 doesn't dim it.
     float tonemapping = 1;
     engine::Colour blendColor{1, 1, 1, 1};
-    /// Sizes that the light is spread in, each half as large as the one before; 1 to 16.
+    /// Despite the name, the number of shrunken copies of the frame that make up the glow, from 1 to 16. Each
+    /// copy is half as large as the one before.
     int32_t skipIterations = 2;
 
     BOOST_DESCRIBE_CLASS(AlphaBloomSetting, (),
@@ -23,7 +24,8 @@ struct AlphaBloomSetting {
                          (), ())
 };
 
-/// Spreads what is bright in a picture over ever smaller copies, and lays them over it.
+/// Makes bright parts of the frame glow: blurs them in smaller and smaller copies, and adds these to the
+/// frame.
 class AlphaBloomRenderPass : public engine::RenderPass {
 public:
     static constexpr int k_MaxPyramidSize = 16;
@@ -37,20 +39,22 @@ public:
     engine::Asset<engine::Material> m_Material;
 
 private:
-    void SetMaterial() const;
+    void UpdateMaterial() const;
     void Render(engine::CommandBuffer& commands);
-    /// The picture's description with this size and format, and nothing but colour.
+    /// Returns the description of the frame's texture, changed to this size and format, without depth and
+    /// multisampling.
     engine::TextureDescription GetCompatibleDescriptor(int width, int height,
                                                        engine::TextureFormat format) const;
 
     engine::TextureDescription m_Descriptor;
     engine::TargetHandle m_ColorSource;
     engine::TextureFormat m_DefaultHDRFormat;
-    /// The graphics card lacks the better format, so the shader packs the light into 8 bits.
+    /// True if the graphics card can't draw into R11G11B10 textures. The shader then packs the glow into
+    /// 8-bit colours.
     bool m_UseRGBM;
 };
 
-/// Bloom for the camera behind the player, while ProcessingManager says so.
+/// Adds bloom to the third-person camera's frame while ProcessingManager::OpenProcessing is true.
 class AlphaBloomFeature : public ShaderFeature {
 public:
     AlphaBloomFeature() : ShaderFeature("AlphaBloom", "Bloom") {}
@@ -58,7 +62,7 @@ public:
     AlphaBloomSetting setting;
 
     void Create() override;
-    void End() override;
+    void Release() override;
     void AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) override;
 
     BOOST_DESCRIBE_CLASS(AlphaBloomFeature, (ShaderFeature), (setting), (), ())

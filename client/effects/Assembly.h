@@ -1,4 +1,5 @@
 #pragma once
 
-/// Makes the effects known to pipeline settings, and to scenes what turns them on.
+/// Registers the render features and the components that control them, so that pipeline settings and scenes
+/// can refer to them by name.
 void RegisterEffectTypes();

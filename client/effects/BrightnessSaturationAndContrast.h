@@ -3,15 +3,15 @@
 #include "engine/render/Camera.h"
 #include "engine/render/Material.h"
 
-/// What effects over a camera's picture share: a shader, and the material that is made of it when the
-/// graphics card can do with it.
+/// Base class for components that process a camera's finished frame with a shader. The component disables
+/// itself if the client runs without rendering.
 class BrightnessBase : public engine::Component {
 public:
     void CheckResources();
     bool CheckSupport();
     void NotSupported();
-    /// The material that fits the shader: the given one when it does, else a new one; none without a shader
-    /// that works.
+    /// Returns `material` if it uses `shader`, otherwise a new material for `shader`. Returns null if
+    /// `shader` is null or the graphics card doesn't support it.
     engine::Asset<engine::Material> CheckShaderAndCreateMaterial(const engine::Asset<engine::Shader>& shader,
                                                                  engine::Asset<engine::Material> material);
 
@@ -20,7 +20,7 @@ public:
     BOOST_DESCRIBE_CLASS(BrightnessBase, (engine::Component), (), (), ())
 };
 
-/// Makes a camera's picture brighter, more colourful or harder; 1 leaves it as it is.
+/// Changes the brightness, saturation and contrast of a camera's frame. The value 1 changes nothing.
 class BrightnessSaturationAndContrast : public BrightnessBase, public engine::ImageHook {
 public:
     engine::Asset<engine::Shader> briSatConShader;

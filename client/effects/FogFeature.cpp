@@ -24,21 +24,23 @@ void FogRenderPass::Configure(engine::CommandBuffer&, const engine::TextureDescr
 }
 
 void FogRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
-    engine::CommandBuffer& commands = engine::CommandBuffer::Take(Tag);
-    commands.RequestTemporary(Texture, PictureOf(data));
+    engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool(Tag);
+    commands.RequestTemporary(Texture, ColourDescription(data));
     commands.SetGlobalTexture("_SourceTex", m_ColorSource);
-    commands.Draw(m_ColorSource, Texture, material);
-    commands.Draw(Texture, m_ColorSource);
+    commands.DrawTexture(m_ColorSource, Texture, material);
+    commands.DrawTexture(Texture, m_ColorSource);
     commands.SetGlobalTexture("_SourceTex", nullptr);
     context.Execute(commands);
-    engine::CommandBuffer::GiveBack(commands);
+    engine::CommandBuffer::ReturnToPool(commands);
 }
 
 void FogRenderPass::FrameCleanup(engine::CommandBuffer& commands) { commands.ReleaseTemporary(Texture); }
 
 void FogFeature::AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) {
-    // A pass that does nothing would still cost the frame a copy of its depth.
-    if (!ProcessingManager::Instance().OpenProcessing || !IsThirdCamera(data) || !Ready("FogRenderPass"))
+    // Queue the pass only if it draws something: if any pass is queued, the engine also copies the camera's
+    // depth, which takes time.
+    if (!ProcessingManager::Instance().OpenProcessing || !IsThirdPersonCamera(data) ||
+        !EnsureMaterial("FogRenderPass"))
         return;
     if (m_ScriptablePass.Setup(setting, Material(), queue.ColourTarget())) queue.Add(m_ScriptablePass);
 }

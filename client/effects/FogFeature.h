@@ -2,18 +2,20 @@
 
 #include "client/effects/ShaderFeature.h"
 
-/// Distances and heights in metres.
+/// Settings for FogFeature, which draws distance fog and ground fog. Distances and heights are in metres.
 struct FogSetting {
     engine::Colour FogColor{1, 1, 1, 1};
     float FarStart = 0, FarEnd = 500;
-    /// The haze on the ground is thickest at the first and gone at the second.
+    /// Heights between which the ground fog thins out: full at `HeightStart`, gone at `HeightEnd`.
     float HeightStart = 0, HeightEnd = 200;
+    /// Distances from the camera between which the ground fog gets denser: none up to `HeightFarStart`, full
+    /// from `HeightFarEnd` on.
     float HeightFarStart = 0, HeightFarEnd = 200;
     float FogIntensity = 0.5f;
-    /// How widely the sun colours it.
+    /// Larger values widen the area around the sun in which the fog takes on SunFogColor.
     float colorOffset = 1;
     engine::Colour SunFogColor{1, 1, 1, 1};
-    // Kept for stored settings.
+    // Not used. Stored settings may still contain them.
     float SunFogRange = 10, SunFogIntensity = 1;
 
     BOOST_DESCRIBE_CLASS(FogSetting, (),
@@ -26,7 +28,7 @@ class FogRenderPass : public engine::RenderPass {
 public:
     FogRenderPass() { event = engine::frameevent::BeforePostProcessing; }
 
-    /// False without a material.
+    /// Stores the arguments for Configure() and Execute(). Returns false if the material `shows` is null.
     bool Setup(const FogSetting& fog, const engine::Asset<engine::Material>& shows,
                engine::TargetHandle target);
     void Configure(engine::CommandBuffer& commands, const engine::TextureDescription& camera) override;
@@ -39,7 +41,7 @@ private:
     engine::TargetHandle m_ColorSource;
 };
 
-/// Haze for the camera behind the player, while ProcessingManager says so.
+/// Adds fog to the third-person camera's frame while ProcessingManager::OpenProcessing is true.
 class FogFeature : public ShaderFeature {
 public:
     FogFeature() : ShaderFeature("Fog", "Fog") {}

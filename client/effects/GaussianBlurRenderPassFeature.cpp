@@ -18,7 +18,7 @@ GaussianBlurRenderPass::GaussianBlurRenderPass(const engine::Asset<engine::Shade
     ratePow = static_cast<int32_t>(power);
 }
 
-bool GaussianBlurRenderPass::IsFor(const engine::RenderingData& data) const {
+bool GaussianBlurRenderPass::ShouldRender(const engine::RenderingData& data) const {
     return BlurSize != 0 && data.camera->Owner().Name() == cameraBGName;
 }
 
@@ -32,20 +32,21 @@ void GaussianBlurRenderPass::Execute(engine::DrawContext& context, const engine:
     small.samples = 1;
     BlurBoxMaterial->SetFloat("_blurSize", BlurSize);
 
-    engine::CommandBuffer& commands = engine::CommandBuffer::Take("GaussianBlurRenderPassFeature Pass");
+    engine::CommandBuffer& commands =
+        engine::CommandBuffer::TakeFromPool("GaussianBlurRenderPassFeature Pass");
     commands.SetTarget(m_ColorSource);
     for (const char* texture : {BlurredAcross, BlurredUpwards, BlurCopy})
         commands.RequestTemporary(texture, small);
-    commands.Draw(m_ColorSource, BlurCopy);
+    commands.DrawTexture(m_ColorSource, BlurCopy);
     commands.SetGlobalTexture(BlurSource, BlurCopy);
-    commands.Draw(BlurCopy, BlurredAcross, BlurBoxMaterial, 0);
+    commands.DrawTexture(BlurCopy, BlurredAcross, BlurBoxMaterial, 0);
     commands.SetGlobalTexture(BlurSource, BlurredAcross);
-    commands.Draw(BlurredAcross, BlurredUpwards, BlurBoxMaterial, 1);
-    commands.Draw(BlurredUpwards, m_ColorSource);
+    commands.DrawTexture(BlurredAcross, BlurredUpwards, BlurBoxMaterial, 1);
+    commands.DrawTexture(BlurredUpwards, m_ColorSource);
     commands.SetGlobalTexture(BlurSource, nullptr);
     for (const char* texture : {BlurredAcross, BlurredUpwards, BlurCopy}) commands.ReleaseTemporary(texture);
     context.Execute(commands);
-    engine::CommandBuffer::GiveBack(commands);
+    engine::CommandBuffer::ReturnToPool(commands);
 }
 
 void GaussianBlurRenderPassFeature::Create() {
@@ -55,7 +56,7 @@ void GaussianBlurRenderPassFeature::Create() {
 
 void GaussianBlurRenderPassFeature::AddRenderPasses(engine::PassQueue& queue,
                                                     const engine::RenderingData& data) {
-    if (!m_ScriptablePass->IsFor(data)) return;
+    if (!m_ScriptablePass->ShouldRender(data)) return;
     m_ScriptablePass->setTarget(queue.ColourTarget());
     queue.Add(*m_ScriptablePass);
 }

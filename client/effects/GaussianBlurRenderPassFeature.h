@@ -2,39 +2,42 @@
 
 #include "engine/render/Pipeline.h"
 
-/// Blurs a camera's whole picture at a small size, whose height doesn't depend on the picture's.
+/// Blurs a camera's whole frame by blurring a small copy and enlarging it again. The copy's height is always
+/// the same, whatever the size of the frame is.
 class GaussianBlurRenderPass : public engine::RenderPass {
 public:
     GaussianBlurRenderPass(const engine::Asset<engine::Shader>& shader, float size, std::string camera,
                            float power);
 
     void setTarget(engine::TargetHandle target) { m_ColorSource = std::move(target); }
-    /// Whether this camera is the one.
-    bool IsFor(const engine::RenderingData& data) const;
+    /// Returns whether `data` is for the camera `cameraBGName`. Always false if the blur is turned off.
+    bool ShouldRender(const engine::RenderingData& data) const;
     void Execute(engine::DrawContext& context, const engine::RenderingData& data) override;
 
 private:
     engine::Asset<engine::Material> BlurBoxMaterial;
     float BlurSize = 0;
-    /// The picture's height by that of the blurred one, which is 2 to the power of `ratePow`.
+    /// The pass blurs a small copy of the frame. `rate`: height of the frame divided by that of the copy.
+    /// `ratePow`: the copy is 2^ratePow pixels high.
     float rate = 2;
     int32_t ratePow = 2;
     std::string cameraBGName;
     engine::TargetHandle m_ColorSource;
 };
 
-/// Blurs what one camera sees, as a background for others.
+/// Blurs the frame of the camera named `BGCameraName`, so that it can be the background for other cameras.
 class GaussianBlurRenderPassFeature : public engine::RenderFeature {
 public:
     std::string BGCameraName;
     engine::Asset<engine::Shader> gaussianBlurShader;
-    /// 0 blurs nothing.
+    /// Radius of the blur: 0 turns the blur off, 1 is twelve pixels of the small copy in which the frame is
+    /// blurred.
     float _blurSize = 0.5f;
-    /// The power of two that is the blurred picture's height.
+    /// Height of the small copy in which the frame is blurred: 2^_rate pixels, so 7 means 128 pixels.
     float _rate = 1;
 
     void Create() override;
-    void End() override { m_ScriptablePass = nullptr; }
+    void Release() override { m_ScriptablePass = nullptr; }
     void AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) override;
 
     BOOST_DESCRIBE_CLASS(GaussianBlurRenderPassFeature, (engine::RenderFeature),

@@ -14,35 +14,36 @@ using engine::Material;
 
 namespace {
 
-std::vector<Highlighter*>& All() {
+std::vector<Highlighter*>& EnabledHighlighters() {
     static std::vector<Highlighter*>& all = *new std::vector<Highlighter*>;
     return all;
 }
 
-Asset<Material> CopyOf(const char* name) {
+Asset<Material> LoadMaterialCopy(const char* name) {
     const Asset<Material> shipped = engine::Resources::Load<Material>(name);
     if (!shipped) engine::LogError("Highlighter: there is no material {0}", name);
     return shipped ? Asset<Material>::Make(*shipped) : nullptr;
 }
 
-/// Which part of a thing is drawn, as depth tests are numbered.
+/// Values for the shaders' property _ZTest, which selects the depth test. They draw only the visible part of
+/// an object, only its hidden part, or the whole object.
 constexpr float InSight = 4, Hidden = 5, Whole = 8;
 
 }  // namespace
 
-const std::vector<Highlighter*>& Highlighter::Enabled() { return All(); }
+const std::vector<Highlighter*>& Highlighter::AllEnabled() { return EnabledHighlighters(); }
 
 void Highlighter::Init() {
-    m_glowMaterial = CopyOf("Materials/Glow");
-    m_glowMaskMaterial = CopyOf("Materials/GlowMask");
+    m_glowMaterial = LoadMaterialCopy("Materials/Glow");
+    m_glowMaskMaterial = LoadMaterialCopy("Materials/GlowMask");
     mRenderers.clear();
     for (engine::Renderer* renderer : Owner().GetComponentsBelow<engine::Renderer>(true))
         mRenderers.emplace_back(renderer);
     mNeedUpdate = true;
 }
 
-void Highlighter::OnEnabled() { All().push_back(this); }
-void Highlighter::OnDisabled() { std::erase(All(), this); }
+void Highlighter::OnEnabled() { EnabledHighlighters().push_back(this); }
+void Highlighter::OnDisabled() { std::erase(EnabledHighlighters(), this); }
 
 void Highlighter::OnDestroyed() {
     m_glowMaterial.Destroy();
@@ -63,7 +64,7 @@ void Highlighter::FlashOn(float time) {
 void Highlighter::FlashOff() {
     mIsPlaying = mFlashOn = false;
     mFlashTime = 0;
-    // Whoever highlights it next wants all of the light.
+    // Reset the flash, so that the next On() shows the full glow.
     SetFlashLevel(1);
 }
 
@@ -74,14 +75,15 @@ void Highlighter::SetFlashLevel(float level) {
 
 void Highlighter::OnFrame() {
     mPastTime += engine::FrameTime();
-    // A long frame may go beyond the end.
+    // How much of the flash is over, from 0 to 1. Limited to 1, because a long frame may end after the flash.
+    // The glow is strongest at 0.5.
     const float part = mFlashTime > 0 ? std::min(mPastTime / mFlashTime, 1.0f) : 0.5f;
     if (mFlashOn) SetFlashLevel(1 - std::abs(1 - 2 * part));
-    if (std::exchange(mNeedUpdate, false)) WriteMaterials();
+    if (std::exchange(mNeedUpdate, false)) UpdateMaterials();
     if (mPastTime >= mFlashTime) mPastTime = 0;
 }
 
-void Highlighter::WriteMaterials() {
+void Highlighter::UpdateMaterials() {
     if (!m_glowMaterial || !m_glowMaskMaterial) return;
     m_glowMaterial->SetFloat("_GlowStrength", mHighlighterPower);
     m_glowMaterial->SetFloat("_GlowRange", mHighlighterRange);

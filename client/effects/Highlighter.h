@@ -7,18 +7,22 @@
 
 namespace TelvoVR::HighlightRendering {
 
-/// Makes an object and all below it glow: steadily, or rising and falling.
+/// Makes an object and all its children glow, either steadily or flashing.
 ///
-/// Keeps the glow's looks in two materials of its own, with which HighlighterFeature draws it.
+/// Holds the settings and the materials for the glow. HighlighterFeature draws it.
 class Highlighter : public engine::Component {
 public:
-    /// Where the glow lies: around all of the thing, around what is in sight of it or around what is hidden;
-    /// and with a silhouette, over what is hidden as well.
+    /// Where the glow appears. An object's hidden part is the part behind other objects.
     enum class Mode {
+        /// Around the whole object.
         HighlightAll,
+        /// Around the visible part.
         HighlightVisible,
+        /// Around the hidden part.
         HighlightHidden,
+        /// Around the whole object. The glow also covers the hidden part.
         HighlightAndSilhouette,
+        /// Around the hidden part. The glow also covers this part.
         SilhouetteOnly
     };
     BOOST_DESCRIBE_NESTED_ENUM(Mode, HighlightAll, HighlightVisible, HighlightHidden, HighlightAndSilhouette,
@@ -26,7 +30,7 @@ public:
     enum class HighlighterType { NormalShader, Postprocessing };
     BOOST_DESCRIBE_NESTED_ENUM(HighlighterType, NormalShader, Postprocessing)
 
-    // --- Settings
+    // --- Settings. `Glow` and `HType` have no effect. Stored settings may still contain them.
     bool Glow = true;
     Mode HighlightMode = Mode::HighlightAll;
     float mHighlighterRange = 1, mLightPower = 1, mHighlighterPower = 1;
@@ -35,12 +39,13 @@ public:
 
     void On();
     void Off() { mIsPlaying = false; }
-    /// Rises and falls once in `time` seconds.
+    /// Makes the glow rise and fall once every `time` seconds.
     void FlashOn(float time);
+    /// Turns the glow off, not only the flashing.
     void FlashOff();
     bool IsPlaying() const { return mIsPlaying; }
 
-    // Changes show from the next frame on.
+    // The setters below take effect in the next frame.
     const engine::Colour& HighlighterColor() const { return mColor; }
     void SetHighlighterColor(const engine::Colour& value) { mColor = value, mNeedUpdate = true; }
     float LightPower() const { return mLightPower; }
@@ -50,14 +55,15 @@ public:
     float HighlighterPower() const { return mHighlighterPower; }
     void SetHighlighterPower(float value) { mHighlighterPower = value, mNeedUpdate = true; }
 
-    /// Takes its materials, and the renderers as they are now.
+    /// Creates the materials, and finds the renderers of the object and its children. Renderers that are
+    /// added later don't glow.
     void Init();
 
     const engine::Asset<engine::Material>& GlowMaterial() const { return m_glowMaterial; }
     const engine::Asset<engine::Material>& GlowMaskMaterial() const { return m_glowMaskMaterial; }
     const std::vector<engine::Ref<engine::Renderer>>& Renderers() const { return mRenderers; }
-    /// All that are enabled.
-    static const std::vector<Highlighter*>& Enabled();
+    /// Returns all enabled highlighters.
+    static const std::vector<Highlighter*>& AllEnabled();
 
     void OnCreated() override { Init(); }
     void OnEnabled() override;
@@ -72,7 +78,7 @@ public:
 
 private:
     void SetFlashLevel(float level);
-    void WriteMaterials();
+    void UpdateMaterials();
 
     float mAlphaPercent = 1, mFlashTime = 0, mPastTime = 0;
     bool mFlashOn = false, mNeedUpdate = false, mIsPlaying = false;
@@ -80,14 +86,14 @@ private:
     std::vector<engine::Ref<engine::Renderer>> mRenderers;
 };
 
-/// Highlights its object from the start.
+/// Turns on the Highlighter of its object when the component starts.
 class HightLightOn : public engine::Component {
 public:
     void OnStarted() override;
     BOOST_DESCRIBE_CLASS(HightLightOn, (engine::Component), (), (), ())
 };
 
-/// Highlights its object from the start, rising and falling every two seconds.
+/// Makes the Highlighter of its object flash once every two seconds, as soon as the component starts.
 class FlashOn : public engine::Component {
 public:
     void OnStarted() override;

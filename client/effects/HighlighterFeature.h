@@ -6,7 +6,7 @@ namespace TelvoVR::HighlightRendering {
 
 class Highlighter;
 
-/// Draws the glow of everything that is highlighted, after all things.
+/// Draws the glow of all highlighted objects, after all objects of the scene.
 class HighlighterPass : public engine::RenderPass {
 public:
     HighlighterPass() { event = engine::frameevent::AfterTransparent; }

@@ -16,16 +16,16 @@ public:
     }
 };
 
-/// One half of the culling behind things; see HizHardwareOcclusionCulling.
+/// Base class for the two features that run HizHardwareOcclusionCulling.
 template <typename Pass, int Event, int Offset>
 class HizFeature : public engine::RenderFeature {
 public:
     int renderPassEvent = Event, renderPassEventOffset = Offset;
-    // Kept for stored settings.
+    // Not used. Stored settings may still contain it.
     bool isEnable = true;
 
     void AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) override {
-        if (!HizHardwareOcclusionCulling::Instance().IsFor(data)) return;
+        if (!HizHardwareOcclusionCulling::Instance().ShouldCull(data)) return;
         m_pass.event = renderPassEvent + renderPassEventOffset;
         queue.Add(m_pass);
     }
@@ -37,13 +37,13 @@ private:
     Pass m_pass;
 };
 
-/// Keeps the depth of the picture for the next frame, once everything solid stands in it.
+/// Stores the frame's depth for culling in the next frame. Runs after all opaque objects have been drawn.
 class HizDepthFeature : public HizFeature<HizGenerateDepthPass, engine::frameevent::AfterSky, -1> {
     using Base = HizFeature<HizGenerateDepthPass, engine::frameevent::AfterSky, -1>;
     BOOST_DESCRIBE_CLASS(HizDepthFeature, (Base), (), (), ())
 };
 
-/// Culls before things are drawn.
+/// Runs the occlusion culling, before any objects are drawn.
 class HizCullingFeature : public HizFeature<HizCullPass, engine::frameevent::BeforeOpaque, 0> {
     using Base = HizFeature<HizCullPass, engine::frameevent::BeforeOpaque, 0>;
     BOOST_DESCRIBE_CLASS(HizCullingFeature, (Base), (), (), ())

@@ -18,13 +18,15 @@ namespace {
 
 constexpr const char *CullTag = "HiZCullTest", *DepthTag = "HiZDepthGeneratePass";
 
-Matrix ViewOf(const engine::Camera& camera) { return camera.GpuProjection() * camera.WorldToCamera(); }
+Matrix ViewProjection(const engine::Camera& camera) {
+    return camera.GpuProjection() * camera.WorldToCamera();
+}
 
 bool AreEqual(const Matrix& a, const Matrix& b) { return std::equal(std::begin(a.m), std::end(a.m), b.m); }
 
-Vector4 Wide(const Vector3& v) { return {v.x, v.y, v.z, 0}; }
+Vector4 ToVector4(const Vector3& v) { return {v.x, v.y, v.z, 0}; }
 
-int Groups(int count, int size) { return (count + size - 1) / size; }
+int GroupCount(int count, int size) { return (count + size - 1) / size; }
 
 PerspCam Describe(const engine::Camera& camera) {
     const engine::Transform& place = camera.Transform();
@@ -74,7 +76,7 @@ HizHardwareOcclusionCulling::PyramidSize HizHardwareOcclusionCulling::GetDepthRT
             static_cast<float>(own / 2) / static_cast<float>(height)};
 }
 
-// --- What it works with
+// --- Data and resources
 
 HizHardwareOcclusionCulling& HizHardwareOcclusionCulling::Instance() {
     static HizHardwareOcclusionCulling& instance = *new HizHardwareOcclusionCulling;
@@ -145,25 +147,25 @@ void HizHardwareOcclusionCulling::UpdateHiZDepthRTWidth(int width, int height) {
     m_hizDepthRTHPrecent = size.heightPercent;
 }
 
-bool HizHardwareOcclusionCulling::IsFor(const engine::RenderingData& data) const {
-    return m_bEnable && m_clustersCount > 0 && IsThirdCamera(data);
+bool HizHardwareOcclusionCulling::ShouldCull(const engine::RenderingData& data) const {
+    return m_bEnable && m_clustersCount > 0 && IsThirdPersonCamera(data);
 }
 
-// --- The pyramid: how far away things are, at ever smaller sizes
+// --- The depth pyramid: distances of the objects in the frame, at smaller and smaller sizes
 
 void HizHardwareOcclusionCulling::DrawFirstLevel(CommandBuffer& commands,
                                                  const engine::TargetHandle& target) {
     m_genHiZRTMat->SetFloat("_precentW", m_hizDepthRTWPrecent);
     m_genHiZRTMat->SetFloat("_precentH", m_hizDepthRTHPrecent);
-    commands.Draw(nullptr, target, m_genHiZRTMat);
+    commands.DrawTexture(nullptr, target, m_genHiZRTMat);
 }
 
 void HizHardwareOcclusionCulling::ExecuteDepthGenerateAndroid(engine::DrawContext& context, int /*passEvent*/,
                                                               const engine::RenderingData& data) {
-    if (!IsFor(data)) return;
+    if (!ShouldCull(data)) return;
     EnsureResourceReady(data);
-    CommandBuffer& commands = CommandBuffer::Take(DepthTag);
-    commands.BeginSample(DepthTag);
+    CommandBuffer& commands = CommandBuffer::TakeFromPool(DepthTag);
+    commands.BeginDebugGroup(DepthTag);
     constexpr const char* Levels[] = {"_HizLevel0", "_HizLevel1"};
     int width = m_hizDepthRTWidth, height = width / 2;
     for (int mip = 0; mip < m_hizDepthRTMip; ++mip) {
@@ -173,27 +175,28 @@ void HizHardwareOcclusionCulling::ExecuteDepthGenerateAndroid(engine::DrawContex
         if (mip == 0) {
             DrawFirstLevel(commands, own);
         } else {
-            commands.Draw(before, own, m_depthTextureMaterial);
+            commands.DrawTexture(before, own, m_depthTextureMaterial);
             commands.ReleaseTemporary(before);
         }
-        commands.Copy(own, m_hizDepthRT, mip);
+        commands.CopyTexture(own, m_hizDepthRT, mip);
         width = std::max(1, width / 2);
         height = std::max(1, height / 2);
     }
     commands.ReleaseTemporary(Levels[(m_hizDepthRTMip + 1) % 2]);
-    commands.EndSample(DepthTag);
+    commands.EndDebugGroup(DepthTag);
     context.Execute(commands);
-    CommandBuffer::GiveBack(commands);
-    m_pyramidView = ViewOf(*data.camera);
+    CommandBuffer::ReturnToPool(commands);
+    m_pyramidView = ViewProjection(*data.camera);
 }
 
-/// Compute shaders can't write the pyramid's format, so each level goes through a texture of its own.
+/// Compute shaders can't write textures in the pyramid's format, so each level is computed in a temporary
+/// texture and then copied.
 void HizHardwareOcclusionCulling::ExecuteDepthGenerate(engine::DrawContext& context, int /*passEvent*/,
                                                        const engine::RenderingData& data) {
-    if (!IsFor(data)) return;
+    if (!ShouldCull(data)) return;
     EnsureResourceReady(data);
-    CommandBuffer& commands = CommandBuffer::Take(DepthTag);
-    commands.BeginSample(DepthTag);
+    CommandBuffer& commands = CommandBuffer::TakeFromPool(DepthTag);
+    commands.BeginDebugGroup(DepthTag);
     std::vector<Asset<engine::RenderTexture>> levels;
     int width = m_hizDepthRTWidth, height = width / 2;
     for (int mip = 0; mip < m_hizDepthRTMip; ++mip) {
@@ -207,29 +210,30 @@ void HizHardwareOcclusionCulling::ExecuteDepthGenerate(engine::DrawContext& cont
             values.SetTexture("_DestTex", levels.back());
             values.SetVector("_DepthRTSize", {static_cast<float>(width), static_cast<float>(height), 0, 0});
             commands.SetValues(m_generateMipmapCS, values);
-            commands.Dispatch(m_generateMipmapCS, m_genMipmapKernel, Groups(width, 8), Groups(height, 8));
+            commands.Dispatch(m_generateMipmapCS, m_genMipmapKernel, GroupCount(width, 8),
+                              GroupCount(height, 8));
         }
         commands.RequestTemporary("_HizLevel0",
                                   {.width = width, .height = height, .format = TextureFormat::RHalf},
                                   engine::TextureFilter::Point);
-        commands.Draw(levels.back(), "_HizLevel0");
-        commands.Copy("_HizLevel0", m_hizDepthRT, mip);
+        commands.DrawTexture(levels.back(), "_HizLevel0");
+        commands.CopyTexture("_HizLevel0", m_hizDepthRT, mip);
         width = std::max(1, width / 2);
         height = std::max(1, height / 2);
     }
     commands.ReleaseTemporary("_HizLevel0");
-    commands.EndSample(DepthTag);
+    commands.EndDebugGroup(DepthTag);
     context.Execute(commands);
-    CommandBuffer::GiveBack(commands);
+    CommandBuffer::ReturnToPool(commands);
     for (const auto& level : levels) engine::RenderTexture::ReleaseTemporary(level);
-    m_pyramidView = ViewOf(*data.camera);
+    m_pyramidView = ViewProjection(*data.camera);
 }
 
-// --- The cull
+// --- Culling
 
 void HizHardwareOcclusionCulling::ExecuteCull(engine::DrawContext& context, int /*passEvent*/,
                                               const engine::RenderingData& data) {
-    if (!IsFor(data)) return;
+    if (!ShouldCull(data)) return;
     EnsureResourceReady(data);
     const engine::Camera& camera = *data.camera;
     std::array<Vector3, 8> corners;
@@ -243,38 +247,39 @@ void HizHardwareOcclusionCulling::ExecuteCull(engine::DrawContext& context, int 
     std::ranges::transform(camera.FrustumPlanes(), planes.begin(), [](const engine::Plane& plane) {
         return Vector4{-plane.normal.x, -plane.normal.y, -plane.normal.z, -plane.distance};
     });
-    const Matrix view = ViewOf(camera);
+    const Matrix view = ViewProjection(camera);
     const auto width = static_cast<float>(m_hizDepthRTWidth), mips = static_cast<float>(m_hizDepthRTMip);
 
     engine::PropertyBlock values;
     values.SetTexture("_HizDepthTex", m_hizDepthRT);
-    values.SetVector("_CameraUpVector", Wide(camera.Transform().Up()));
+    values.SetVector("_CameraUpVector", ToVector4(camera.Transform().Up()));
     values.SetVectors("_Planes", planes);
-    values.SetVector("_FrustumMinPoint", Wide(low));
-    values.SetVector("_FrustumMaxPoint", Wide(high));
-    values.SetVector("_CameraPos", Wide(camera.Transform().Position()));
+    values.SetVector("_FrustumMinPoint", ToVector4(low));
+    values.SetVector("_FrustumMaxPoint", ToVector4(high));
+    values.SetVector("_CameraPos", ToVector4(camera.Transform().Position()));
     values.SetMatrix("_LastVp", view);
     values.SetVector("_HizScreenRes", {width, width / 2, mips - 0.5f, mips - 1});
     values.SetInteger("_MaxCount", static_cast<int32_t>(m_clustersCount));
-    // What comes into view while the camera moves wasn't in the last picture: then the frustum alone decides.
+    // Use the previous frame's depth only if the camera hasn't moved since then. Otherwise cull only by the
+    // frustum.
     values.SetFloat("_HizStill", m_pyramidView && AreEqual(*m_pyramidView, view) ? 1 : 0);
     m_drawArgsBuffer->SetData(m_hizData->loaded);
 
-    CommandBuffer& commands = CommandBuffer::Take(CullTag);
-    commands.BeginSample(CullTag);
+    CommandBuffer& commands = CommandBuffer::TakeFromPool(CullTag);
+    commands.BeginDebugGroup(CullTag);
     commands.SetBuffer(m_cullingCompute, "_ClusterBuffer", m_clusterBuffer);
     commands.SetBuffer(m_cullingCompute, "_ResultBuffer", m_resultBuffer);
     commands.SetBuffer(m_cullingCompute, "_LoadedBuffer", m_drawArgsBuffer);
     commands.SetValues(m_cullingCompute, values);
-    commands.Dispatch(m_cullingCompute, m_cullKernel, Groups(static_cast<int>(m_clustersCount), 64));
-    commands.EndSample(CullTag);
+    commands.Dispatch(m_cullingCompute, m_cullKernel, GroupCount(static_cast<int>(m_clustersCount), 64));
+    commands.EndDebugGroup(CullTag);
     context.Execute(commands);
-    CommandBuffer::GiveBack(commands);
+    CommandBuffer::ReturnToPool(commands);
     ReadResult();
 }
 
 void HizHardwareOcclusionCulling::ReadResult() {
-    m_resultBuffer->CopyCounter(*countBuffer, 0);
+    m_resultBuffer->CopyCounterTo(*countBuffer, 0);
     uint32_t found = 0;
     countBuffer->GetData(std::span(&found, 1));
     if (found > 0) {

@@ -12,26 +12,30 @@ struct ClusterVector {
     float x = 0, y = 0, z = 0;
 };
 
-/// A box of things that are shown or hidden together, as the graphics card reads it.
+/// Bounding box of objects that are shown or hidden together. The compute shader reads this layout.
 struct ClusterData {
-    /// Half of its size.
+    /// Half the size of the box.
     ClusterVector extent;
     ClusterVector position;
     uint32_t hasCode = 0;
 };
 static_assert(sizeof(ClusterData) == 28);
 
+/// The clusters among which HizHardwareOcclusionCulling finds the visible ones. A cluster is the bounding
+/// box of objects that are shown or hidden together.
 struct HiZdata {
     std::vector<ClusterData> m_clusters;
     int32_t m_clustersCount = 0;
-    /// 0 leaves a cluster out. Read at every cull; clusters without an entry count.
+    /// One element for each cluster in `m_clusters`: 0 if the cluster's objects aren't loaded. Such a cluster
+    /// never counts as visible. Clusters without an element count as loaded. Read in every frame, so changes
+    /// take effect immediately.
     std::vector<uint32_t> loaded;
 };
 
-/// A camera as its corners are worked out.
+/// Values of a camera that determine the corners of its frustum.
 struct PerspCam {
     engine::Vector3 right, up, forward, position;
-    /// In degrees.
+    /// Vertical field of view, in degrees.
     float fov = 60;
     float nearClipPlane = 0, farClipPlane = 0, aspect = 1;
 };
@@ -39,49 +43,57 @@ struct PerspCam {
 struct HizUtility {
     static constexpr float ScreenHeightMinPercent = 0.05f, CameraFov = 0.7853982f;
 
-    /// The near plane's four corners, then the far plane's.
+    /// Writes the frustum's corners to `corners`: four of the near plane, then four of the far plane.
     static void GetFrustumCorner(const PerspCam& camera, std::array<engine::Vector3, 8>& corners);
-    /// How far away something of that size still matters.
+    /// Returns the maximum distance at which an object with these bounds still looks large enough to be
+    /// shown.
     static float CalculateDisplayDistanceMax(const engine::Bounds& bounds);
 };
 
-/// Tells which of many boxes the camera behind the player can see, so that their owner may leave out the
-/// rest.
+/// Finds out which clusters the third-person camera can see. A cluster is the bounding box of objects that
+/// are shown or hidden together. The owner of the clusters can then hide the objects that the camera can't
+/// see.
 ///
-/// Off until somebody gives it boxes. A frame's cull looks at the depth of the frame before: the passes that
-/// make both stand in HizFeatures.h.
+/// Culling is off until SetHizData() gets the clusters. It runs on the graphics card, and compares the
+/// clusters with the depth of the previous frame. HizFeatures.h has the passes that store the depth and run
+/// the culling.
 class HizHardwareOcclusionCulling {
 public:
     static HizHardwareOcclusionCulling& Instance();
 
     const std::shared_ptr<HiZdata>& hizData() const { return m_hizData; }
-    /// None turns it off.
+    /// Sets the clusters and turns culling on. If `data` is null, turns culling off.
     void SetHizData(std::shared_ptr<HiZdata> data);
     bool IsEnable() const { return m_bEnable; }
-    /// Numbers of visible clusters, in any order; as many as VisiableCount() says count.
+    /// Returns the indices of the visible clusters in HiZdata::m_clusters, in any order. Only the first
+    /// VisiableCount() elements are valid.
     const std::vector<uint32_t>& Result() const { return m_copy; }
-    /// A cull that finds nothing leaves the last answer.
+    /// Returns the number of visible clusters. If no cluster is visible, Result() and this number stay as
+    /// they were.
     int32_t VisiableCount() const { return m_VisiableCount; }
     static int32_t ReadFrame() { return 1; }
 
-    /// On, and this is the camera.
-    bool IsFor(const engine::RenderingData& data) const;
-    /// Waits for the graphics card.
+    /// Returns whether culling is on and this is the third-person camera's frame.
+    bool ShouldCull(const engine::RenderingData& data) const;
+    /// Finds the visible clusters. Blocks until the graphics card has finished.
     void ExecuteCull(engine::DrawContext& context, int passEvent, const engine::RenderingData& data);
     void ExecuteDepthGenerateAndroid(engine::DrawContext& context, int passEvent,
                                      const engine::RenderingData& data);
-    /// The same with a compute shader.
+    /// Stores the frame's depth for culling, as ExecuteDepthGenerateAndroid() does, but uses a compute
+    /// shader.
     void ExecuteDepthGenerate(engine::DrawContext& context, int passEvent, const engine::RenderingData& data);
 
     void EnsureResourceReady(const engine::RenderingData& data);
     void CreateHiZDepthRT(int width, int height);
-    /// Makes it anew when the camera's width asks for another size.
+    /// Creates a new depth pyramid (the frame's depth at smaller and smaller sizes) if the current one has
+    /// the wrong size for a frame of this width.
     void UpdateHiZDepthRTWidth(int width, int height);
     struct Size {
         int width, height;
     };
     static Size GetRealDepthTextureWidth(const engine::RenderingData& data);
-    /// The pyramid's width and levels, and its size by the screen's.
+    /// `width`, `mips`: width of the depth pyramid's largest level, and the number of levels. `widthPercent`,
+    /// `heightPercent`: size of the largest level divided by the size of the frame.
     struct PyramidSize {
         int width, mips;
         float widthPercent, heightPercent;
@@ -93,7 +105,7 @@ public:
 
 private:
     void OnHizDataChanage();
-    /// Where the first level comes from, into a texture of its size.
+    /// Draws the largest level of the depth pyramid into `target`, which must have the size of that level.
     void DrawFirstLevel(engine::CommandBuffer& commands, const engine::TargetHandle& target);
     void ReadResult();
 
@@ -108,7 +120,7 @@ private:
     engine::Asset<engine::RenderTexture> m_hizDepthRT;
     int m_hizDepthRTWidth = 0, m_hizDepthRTMip = 0;
     float m_hizDepthRTWPrecent = 1, m_hizDepthRTHPrecent = 1;
-    /// From where the pyramid was seen; none before there is one.
+    /// The camera's view-projection matrix when the depth pyramid was drawn; std::nullopt until then.
     std::optional<engine::Matrix> m_pyramidView;
 
     engine::Asset<engine::ComputeBuffer> m_clusterBuffer, m_drawArgsBuffer, m_resultBuffer, countBuffer;

@@ -13,25 +13,26 @@ bool PictureRenderPass::Setup(const PictureSetting& chosen, const engine::Asset<
 }
 
 void CopyRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
-    engine::CommandBuffer& commands = engine::CommandBuffer::Take("CopyPostProcessing Pass");
-    if (!engine::ShaderGlobals().GetTexture(Published)) commands.RequestTemporary(Published, PictureOf(data));
-    commands.Draw(Published, m_ColorSource, material);
+    engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool("CopyPostProcessing Pass");
+    if (!engine::ShaderGlobals().GetTexture(Published))
+        commands.RequestTemporary(Published, ColourDescription(data));
+    commands.DrawTexture(Published, m_ColorSource, material);
     context.Execute(commands);
-    engine::CommandBuffer::GiveBack(commands);
+    engine::CommandBuffer::ReturnToPool(commands);
 }
 
 void CopyRenderPass::FrameCleanup(engine::CommandBuffer& commands) { commands.ReleaseTemporary(Published); }
 
 void DepthRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
-    engine::CommandBuffer& commands = engine::CommandBuffer::Take("DepthPostProcessing Pass");
-    commands.RequestTemporary(Own, PictureOf(data));
-    commands.Draw(m_ColorSource, Own, material);
+    engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool("DepthPostProcessing Pass");
+    commands.RequestTemporary(Own, ColourDescription(data));
+    commands.DrawTexture(m_ColorSource, Own, material);
     if (setting.CoverCamera)
-        commands.Draw(Own, m_ColorSource);
+        commands.DrawTexture(Own, m_ColorSource);
     else
         commands.SetGlobalTexture(Published, Own);
     context.Execute(commands);
-    engine::CommandBuffer::GiveBack(commands);
+    engine::CommandBuffer::ReturnToPool(commands);
 }
 
 void DepthRenderPass::FrameCleanup(engine::CommandBuffer& commands) {

@@ -3,16 +3,16 @@
 #include "client/effects/ShaderFeature.h"
 
 struct PictureSetting {
-    /// Back into the camera's picture; else the result is a texture for other passes.
+    /// If true, DepthRenderPass draws over the camera's frame. If false, it makes a texture for other passes.
     bool CoverCamera = true;
 
     BOOST_DESCRIBE_CLASS(PictureSetting, (), (CoverCamera), (), ())
 };
 
-/// What the two passes below have in common.
+/// Base class for CopyRenderPass and DepthRenderPass.
 class PictureRenderPass : public engine::RenderPass {
 public:
-    /// False without a material.
+    /// Stores the arguments for Execute(). Returns false if the material `shows` is null.
     bool Setup(const PictureSetting& chosen, const engine::Asset<engine::Material>& shows,
                engine::TargetHandle target);
 
@@ -22,31 +22,31 @@ protected:
     engine::TargetHandle m_ColorSource;
 };
 
-/// Shows the texture "_DepthTexture" in place of the picture.
+/// Replaces the camera's frame with "_DepthTexture", the texture that DepthRenderPass makes.
 class CopyRenderPass : public PictureRenderPass {
 public:
     void Execute(engine::DrawContext& context, const engine::RenderingData& data) override;
     void FrameCleanup(engine::CommandBuffer& commands) override;
 };
 
-/// Makes a picture of how far away everything is, and shows it or publishes it as "_DepthTexture" until the
-/// camera's frame ends.
+/// Draws the distances of all pixels as grey values. If CoverCamera is true, the result replaces the camera's
+/// frame. Otherwise it becomes the texture "_DepthTexture", which exists until the end of the frame.
 class DepthRenderPass : public PictureRenderPass {
 public:
     void Execute(engine::DrawContext& context, const engine::RenderingData& data) override;
     void FrameCleanup(engine::CommandBuffer& commands) override;
 };
 
-/// For cameras with post-processing.
+/// Runs `Pass` (CopyRenderPass or DepthRenderPass) for all cameras with post-processing.
 template <typename Pass>
 class PictureFeature : public ShaderFeature {
 public:
-    /// Where the pass stands in the frame; see engine::frameevent. At 0 nothing is drawn yet.
+    /// Point in the frame at which the pass runs, see engine::frameevent. 0 means before anything is drawn.
     int Event = 0;
     PictureSetting setting;
 
     void AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) override {
-        if (!data.postProcessing || !Ready(m_pass)) return;
+        if (!data.postProcessing || !EnsureMaterial(m_pass)) return;
         m_ScriptablePass.event = Event;
         if (m_ScriptablePass.Setup(setting, Material(), queue.ColourTarget())) queue.Add(m_ScriptablePass);
     }

@@ -1,6 +1,6 @@
 #pragma once
 
-/// The switch for bloom and fog. Scene scripts turn it on.
+/// Holds the switch for bloom and fog, which scene scripts set.
 class ProcessingManager {
 public:
     static ProcessingManager& Instance() {

@@ -2,9 +2,11 @@
 
 #include "engine/base/Log.h"
 
-bool IsThirdCamera(const engine::RenderingData& data) { return data.camera->Owner().Name() == "ThirdCamera"; }
+bool IsThirdPersonCamera(const engine::RenderingData& data) {
+    return data.camera->Owner().Name() == "ThirdCamera";
+}
 
-engine::TextureDescription PictureOf(const engine::RenderingData& data) {
+engine::TextureDescription ColourDescription(const engine::RenderingData& data) {
     engine::TextureDescription description = data.target;
     description.depthBits = 0;
     description.samples = 1;
@@ -19,7 +21,7 @@ bool ShaderFeature::GetMaterial() {
     return true;
 }
 
-bool ShaderFeature::Ready(const char* pass) {
+bool ShaderFeature::EnsureMaterial(const char* pass) {
     if (GetMaterial()) return true;
     engine::LogError(
         "{0} {1}.AddRenderPasses(): Missing material. {2} render pass will not be added. Check for "

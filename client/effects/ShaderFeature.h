@@ -2,28 +2,29 @@
 
 #include "engine/render/Pipeline.h"
 
-/// The camera behind the player, for which the venue's effects are. Made by the player's camera.
-bool IsThirdCamera(const engine::RenderingData& data);
-/// The camera's picture as a texture that passes draw over: a single sample, and no depth.
-engine::TextureDescription PictureOf(const engine::RenderingData& data);
+/// Returns whether `data` is for the third-person camera, which PlayerThirdCamera creates. Effects such as
+/// fog apply only to this camera.
+bool IsThirdPersonCamera(const engine::RenderingData& data);
+/// Returns the description of a texture like the camera's frame, but without depth and multisampling.
+engine::TextureDescription ColourDescription(const engine::RenderingData& data);
 
-/// An effect over a camera's picture: a shader, and the material that is made of it at first need.
+/// Base class for effects that process a camera's frame with a shader. Creates the material on first use.
 class ShaderFeature : public engine::RenderFeature {
 public:
-    /// False without the shader.
+    /// Creates the material if there's none yet. Returns false if the shader doesn't exist.
     bool GetMaterial();
     const engine::Asset<engine::Material>& Material() const { return m_Material; }
 
     void Create() override { GetMaterial(); }
-    void End() override { m_Material = nullptr; }
+    void Release() override { m_Material = nullptr; }
 
     BOOST_DESCRIBE_CLASS(ShaderFeature, (engine::RenderFeature), (), (), ())
 
 protected:
-    /// `kind` begins the log line of a missing material.
+    /// `kind` is the first word of the error that EnsureMaterial() logs.
     ShaderFeature(const char* shader, const char* kind) : m_shaderName(shader), m_kind(kind) {}
-    /// Logs what is missing.
-    bool Ready(const char* pass);
+    /// Does the same as GetMaterial(), but also logs an error that names `pass` if the shader doesn't exist.
+    bool EnsureMaterial(const char* pass);
 
 private:
     const char *m_shaderName, *m_kind;

@@ -7,8 +7,8 @@ namespace {
 constexpr const char *Things = "_TargetRT", *Edge = "_OutlineTex", *Mixed = "_OutlineTex2", *Kept = "_Depth",
                      *OutlineSource = "_SourceTex";
 
-/// The material's passes.
-enum OutlineStep { FindEdge, MixEdge, DrawThings };
+/// Indices of the passes in the outline material's shader.
+enum OutlineStep { FindEdge, MixEdge, DrawObjects };
 
 }  // namespace
 
@@ -32,25 +32,25 @@ void CustomRenderPass::Execute(engine::DrawContext& context, const engine::Rende
     context.DrawRenderers(_filtering);
     engine::DrawFilter again = _filtering;
     again.material = _material;
-    again.pass = DrawThings;
+    again.pass = DrawObjects;
     again.backToFront = true;
     if (!context.DrawRenderers(again)) return;
 
     const engine::TargetHandle camera = engine::TargetHandle::Place::Camera;
-    engine::CommandBuffer& commands = engine::CommandBuffer::Take("OutLine");
-    commands.BeginSample("DrawTargetLayerOutline");
-    commands.RequestTemporary(Edge, PictureOf(data));
-    commands.Draw(Things, Edge, _material, FindEdge);
+    engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool("OutLine");
+    commands.BeginDebugGroup("DrawTargetLayerOutline");
+    commands.RequestTemporary(Edge, ColourDescription(data));
+    commands.DrawTexture(Things, Edge, _material, FindEdge);
     commands.SetGlobalTexture(OutlineSource, camera);
-    commands.RequestTemporary(Mixed, PictureOf(data));
-    commands.Draw(Edge, Mixed, _material, MixEdge);
-    commands.RequestTemporary(Kept, PictureOf(data));
-    commands.Draw(Things, Kept);
-    commands.Draw(Mixed, camera);
+    commands.RequestTemporary(Mixed, ColourDescription(data));
+    commands.DrawTexture(Edge, Mixed, _material, MixEdge);
+    commands.RequestTemporary(Kept, ColourDescription(data));
+    commands.DrawTexture(Things, Kept);
+    commands.DrawTexture(Mixed, camera);
     commands.SetGlobalTexture(OutlineSource, nullptr);
-    commands.EndSample("DrawTargetLayerOutline");
+    commands.EndDebugGroup("DrawTargetLayerOutline");
     context.Execute(commands);
-    engine::CommandBuffer::GiveBack(commands);
+    engine::CommandBuffer::ReturnToPool(commands);
 }
 
 void CustomRenderPass::FrameCleanup(engine::CommandBuffer& commands) {
@@ -58,8 +58,9 @@ void CustomRenderPass::FrameCleanup(engine::CommandBuffer& commands) {
 }
 
 void TargetLayerOutline::AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) {
-    // The pass clears a whole picture of its own first.
-    if (!_mat || !m_ScriptablePass->IsActive() || !IsThirdCamera(data)) return;
+    // Queue the pass only if it draws something, because it begins by clearing a texture as large as the
+    // frame.
+    if (!_mat || !m_ScriptablePass->IsActive() || !IsThirdPersonCamera(data)) return;
     m_ScriptablePass->event = _event;
     queue.Add(*m_ScriptablePass);
 }

@@ -4,10 +4,11 @@
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// The component types of everything between the first frame and the first space.
+/// Registers the component types of this folder and its subfolders.
 void RegisterEntranceTypes();
 
-/// Updates, sign-in, loading pages, and where packages come from.
+/// Returns the list of factories for the services for updates, content packages, loading screens and the
+/// sign-in.
 APPFramework::Assembly EntranceServices();
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -45,8 +45,10 @@ void RegisterClient() {
     ServiceManager::AddAssembly(MetaEntrance::EntranceServices());
 
     engine::Device::Get().onNoBrowser = [] {
-        // A tip would lie behind that window, and nobody should agree to what can't be read.
-        if (!Vask::Internal::UI::PrivacyProtection::ReplaceBrowser()) UI::Utils::ShowTips("no_browser");
+        // There is no browser to show a web page, so show a toast. But the privacy dialog would hide it. If
+        // that dialog is open, show the page in a window of the client: users have to be able to read the
+        // policy before they accept it.
+        if (!Vask::Internal::UI::PrivacyProtection::ShowPageInWebView()) UI::Utils::ShowTips("no_browser");
     };
 }
 

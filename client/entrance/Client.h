@@ -2,8 +2,8 @@
 
 namespace Telvo::Zuzi::QEL {
 
-/// Tells the engine and the service registry what this client consists of: every folder's component types and
-/// services, in one list. Once, before the first scene.
+/// Registers the component types and services of all the client's folders. Call this once, before the first
+/// scene is loaded.
 void RegisterClient();
 
 }  // namespace Telvo::Zuzi::QEL

@@ -4,13 +4,14 @@
 
 namespace Telvo::VR::Vask {
 
-/// The system's back key, which is Escape on a keyboard: quits when it's pressed twice.
+/// Quits the application when the user presses the back key twice. On a keyboard, that is Escape.
 class KeyCodeManager : public SingletonDontDestroy<KeyCodeManager> {
 public:
-    /// Seconds between the two.
+    /// Maximum time between the two presses of the back key, in seconds.
     static constexpr double ANDROID_QUIT_TIME = 2;
 
-    /// Being asked for is what makes it.
+    /// Does nothing. It only exists for the call `Instance()->Init()`, in which Instance() creates the
+    /// component.
     void Init() {}
 
     void OnFrame() override;
@@ -18,7 +19,8 @@ public:
     BOOST_DESCRIBE_CLASS(KeyCodeManager, (SingletonDontDestroy<KeyCodeManager>), (), (), ())
 
 private:
-    /// When it was pressed first; 0 for not yet.
+    /// Time of the first press of the back key, in seconds of real time. 0 if the key wasn't pressed within
+    /// the last ANDROID_QUIT_TIME seconds.
     double quitTime = 0;
 };
 

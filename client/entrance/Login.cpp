@@ -14,7 +14,7 @@
 #include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "engine/base/JsonMapping.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
@@ -26,10 +26,10 @@ using Events = MetaCore::Message::CoreEventType;
 
 namespace {
 
-/// The question whether somebody may enter.
-engine::TaskHandle s_check;
+/// Task of the request that checks whether the account still needs an invitation.
+engine::TaskHandle s_invitationCheck;
 
-/// The client runs against the developers' sandbox.
+/// Returns whether this client is for developers, who work in a sandbox with its own servers.
 bool IsSandbox() {
     using namespace QEL::Environment::Protocol;
     return APPFramework::ServiceManager::Get<IEnvironmentManager>()->Version() == RunVersion::DEVELOP;
@@ -37,7 +37,7 @@ bool IsSandbox() {
 
 }  // namespace
 
-// ---- Signing in
+// ---- Sign-in and sign-out
 
 void Login::OnLoginSucceed(const std::string& accountID, const std::string& token) {
     engine::LogInfo("OnLoginSucceed========= start login LoginGameServer");
@@ -58,21 +58,22 @@ void Login::OnLoginFail(int32_t resultCode, const std::string& resultMsg) {
 }
 
 void Login::OnLogout() {
-    s_check.Stop();
+    s_invitationCheck.Stop();
     GlobalData::Instance().SetIsLogin(false);
-    NetworkManager::ForgetPossessions();
+    NetworkManager::ClearPossessions();
     RestApi::Protocol::RestApiManager::SetAccountId("");
     RestApi::Protocol::RestApiManager::SetToken("");
     if (const auto& logic = NetworkManager::Instance()->metaLogic)
         RestApi::Protocol::RestApiManager::SetTenantId(logic->AppTenantId());
     GlobalData::SendCoreEvent(Events::Logout, "");
     OnLoginStatusChanged();
-    engine::Guarded("Logout", [] {
+    engine::CatchAndLog("Logout", [] {
         NetworkManager::Instance()->Logout([](NetworkErrorCode, const auto&) {
-            // Without a line nobody hears of the logout, and the session would come back by itself. A late
-            // answer finds the next one, which stays.
+            // If the user has signed in again in the meantime, keep the new connection. Otherwise disconnect,
+            // even after an error: if the logout hasn't reached the server, the next connection would
+            // continue the old session.
             if (GlobalData::Instance().accountInfo->isLogin) return;
-            engine::Guarded("Logout disconnect", [] { NetworkManager::Instance()->Disconnect(true); });
+            engine::CatchAndLog("Logout disconnect", [] { NetworkManager::Instance()->Disconnect(true); });
         });
     });
 }
@@ -82,7 +83,7 @@ void Login::OnLoginStatusChanged() {
                                    R"({"mtd":"onLoginStatusChanged"})");
 }
 
-// ---- Into the worlds
+// ---- Login to the world server
 
 void Login::CheckLoginGameServer() {
     if (IsSandbox())
@@ -97,16 +98,16 @@ void Login::CheckInviteCode() {
     const auto onAnswer = [](int64_t, const engine::HttpHeaders&, const std::string& body) {
         engine::LogInfo("[Vask] CheckInviteCode Response message:{0}", body);
         BasicHttpResponse response;
-        // The servers decide who enters, so an answer that can't be read keeps nobody out.
-        engine::Guarded("CheckInviteCode", [&] {
+        // If the response can't be parsed, log in anyway: the world server itself decides who may enter.
+        engine::CatchAndLog("CheckInviteCode", [&] {
             response = engine::FromJson<BasicHttpResponse>(engine::JsonData::Parse(body));
         });
         if (response.code == 0) return LoginGameServer();
         GlobalData::SendCoreEvent(Events::ShowInviteCodeWindow, response.message);
     };
     constexpr int Seconds = 15;
-    s_check.Stop();
-    s_check = APPFramework::Utility::App::Instance()->StartTask(RestApiManager::_http(
+    s_invitationCheck.Stop();
+    s_invitationCheck = APPFramework::Utility::App::Instance()->StartTask(RestApiManager::_http(
         HttpProtocol::INVITE_CODE_STATUS(), "GET", "", {}, onAnswer,
         [](int64_t, const std::string&) { LoginGameServer(); }, Seconds, true));
 }
@@ -123,7 +124,7 @@ void Login::LoginGameServer() {
 void Login::ChooseDevelopServer(const DevelopResponse& response) {
     if (response.code != 0 || !response.data) return;
     if (!response.data->list.empty()) {
-        // The user chooses.
+        // Let the user choose a server from the list.
         GlobalData::SendCoreEvent(
             Events::ShowDevelopCompanyChooseWindow,
             std::make_shared<std::vector<RestApi::Protocol::DevelopInfo>>(response.data->list));

@@ -11,23 +11,25 @@ struct DevelopResponse;
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// From the account's sign-in to the world login. The session module calls these.
+/// The steps between signing in with an account and logging in to the world server. Called by the session
+/// module, which the client downloads.
 class Login {
 public:
-    // Of the last account that could not sign in: for the user, and for the log.
+    // Messages about the last failed sign-in. `errorTips` is for the user, `errorTipsReal` for the log.
     static inline std::string errorTips, errorTipsReal;
 
-    // --- The outcome of a sign-in
+    // --- Sign-in and sign-out
 
     static void OnLoginSucceed(const std::string& accountID, const std::string& token);
     static void OnLoginFail(int32_t resultCode, const std::string& resultMsg);
     static void OnLogout();
-    /// Tells the application around this one.
+    /// Tells the host application, which shows the client in its own window, that the user has signed in or
+    /// out.
     static void OnLoginStatusChanged();
 
-    // --- Into the worlds
+    // --- Login to the world server
 
-    /// Logs in to the world unless the account still needs an invitation.
+    /// Logs in to the world server, unless the account still needs an invitation.
     static void CheckLoginGameServer();
     static void CheckInviteCode();
     static void LoginGameServer();
@@ -36,7 +38,7 @@ private:
     static void ChooseDevelopServer(const RestApi::Protocol::DevelopResponse& response);
 };
 
-/// The account service's beginning and end, for the session module.
+/// Functions with which downloaded modules start and stop the account service.
 class Account {
 public:
     static void Init();

@@ -27,11 +27,12 @@ namespace {
 template <typename... Services>
 struct ServiceList {
     template <typename Visit>
-    static void Each(Visit visit) {
+    static void ForEach(Visit visit) {
         (visit([] { return ServiceManager::Get<Services>(); }), ...);
     }
 };
-/// What stands on the native core, in the order in which it is started and stopped.
+/// The services that need the native core, because it handles their network traffic. They are started and
+/// stopped in this order.
 using NativeServices = ServiceList<World::IWorldService, World::IFriendService, World::IMessageService,
                                    World::IPhoneService, Rtc::INearRoomRtcService, Rtc::IPhoneRoomRtcService,
                                    Rtc::IBgRoomRtcService, Rtc::ILiveRoomRtcService>;
@@ -79,7 +80,7 @@ void MainEntry::FrameInitCallback(int32_t code) {
     callback = true;
     errorCode = code;
     if (code != 0) return;
-    NativeServices::Each([](auto get) { get()->Init(); });
+    NativeServices::ForEach([](auto get) { get()->Init(); });
 }
 
 void MainEntry::Setrisk(Text risk) {
@@ -91,11 +92,11 @@ void MainEntry::Setrisk(Text risk) {
 void MainEntry::OnFrame() { ServiceManager::Get<IFrameService>()->Update(); }
 
 void MainEntry::OnDestroyed() {
-    // One that can't stop must not keep the others running.
-    const auto stop = [](auto get) { engine::Guarded("MainEntry.Uninit", [&] { get()->Uninit(); }); };
-    NativeServices::Each(stop);
+    // If a service throws an exception, log it and stop the others.
+    const auto stop = [](auto get) { engine::CatchAndLog("MainEntry.Uninit", [&] { get()->Uninit(); }); };
+    NativeServices::ForEach(stop);
     stop([] { return ServiceManager::Get<IFrameService>(); });
-    // The next one has to start everything again.
+    // Reset the result code, so that the next MainEntry starts the native core again.
     errorCode = -1;
 }
 

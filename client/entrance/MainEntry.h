@@ -8,18 +8,19 @@
 
 namespace QELBase::Plugin {
 
-/// Starts the native core and keeps it running: nothing of the network reaches the client but from inside its
-/// frame step.
+/// Starts the native core, which handles the network traffic of all native libraries, and updates it in every
+/// frame. During this update, the libraries deliver their responses and events.
 ///
-/// The boot component adds it, fills the settings and runs Init(). Its end shuts the native core down. The
-/// core's state is the process's, so a second one beside it does next to nothing. Main thread only.
+/// The boot component adds a MainEntry, fills in the settings and runs Init(). When the MainEntry is
+/// destroyed, it shuts the native core down. There is only one native core in the process, so don't create a
+/// second MainEntry. Main thread only.
 class MainEntry : public engine::Component {
 public:
     using Text = std::optional<std::string>;
 
-    // Settings, handed on as they are.
+    // Settings for the native core, passed on unchanged as FrameOptions.
     Text platform;
-    /// The pair of keys for the back end; never logged.
+    /// The next two are the key pair for the back end. Never log them.
     Text ak;
     Text sk;
     Text env;
@@ -34,18 +35,20 @@ public:
     Text logLevel = "-1";
     Text metaCapabilityDomain = "";
 
-    /// Ends when the native core runs. After a failure it runs `onInitQELBaseError`, waits two seconds and
-    /// tries again, without end.
+    /// Starts the native core. After a failure, runs `onInitQELBaseError`, waits two seconds and tries again,
+    /// until a start succeeds.
     engine::Task<> Init(Telvo::Zuzi::QEL::MetaCore::IMetaLogic::ONINITQELBASEERROR onInitQELBaseError);
 
-    /// The current risk facts as JSON; a change reaches the native core at once.
+    /// Returns the data with which the server detects fraud, as JSON. Once Init() has been called, Setrisk()
+    /// also sends each change to the native core.
     const Text& risk() const { return _risk; }
     void Setrisk(Text risk);
 
     void OnFrame() override;
     void OnDestroyed() override;
 
-    /// For IFrameService::SetLogCallback, when somebody wants to read along.
+    /// Writes a message of the native core to the client's log. To see these messages while debugging, pass
+    /// this function to IFrameService::SetLogCallback().
     static void FrameLogCallback(int32_t level, const std::string& text);
 
     BOOST_DESCRIBE_CLASS(MainEntry, (engine::Component), (), (), ())
@@ -56,9 +59,9 @@ private:
     Text _risk = "";
     bool _started = false;
 
-    /// The last answer of the native core; 0 while it runs.
+    /// Result code of the last attempt to start the native core; 0 if the core is running.
     inline static int32_t errorCode = -1;
-    /// The running attempt was answered.
+    /// Whether the native core has reported the result of its latest start.
     inline static bool callback = false;
 };
 

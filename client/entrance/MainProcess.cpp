@@ -31,23 +31,24 @@ namespace Message = MetaCore::Message;
 
 engine::Task<> MainProcess::StartStep() {
     using Step = engine::Task<> (MainProcess::*)();
-    static constexpr Step Steps[] = {&MainProcess::Agree, &MainProcess::StartServices, &MainProcess::SignIn,
-                                     &MainProcess::UpdateContent};
+    static constexpr Step Steps[] = {&MainProcess::AskForConsent, &MainProcess::StartServices,
+                                     &MainProcess::SignIn, &MainProcess::UpdateContent};
     Report::beginTimeStamp = GlobalData::Instance().GetCurrentTime();
     for (const Step step : Steps) {
-        // Each keeps something, and the disk may have filled up since the last one.
-        co_await TryUntilDone(this, &MainProcess::LookForRoom);
+        // Check the free disk space before each step: every step stores something, and the disk may have
+        // filled up since the last check.
+        co_await TryUntilDone(this, &MainProcess::CheckDiskSpace);
         co_await TryUntilDone(this, step);
     }
     co_await engine::NextFrame();
     MetaLogic::Instance->StepFinished = true;
 }
 
-engine::Task<> MainProcess::LookForRoom() {
-    if (!m_goesOnWithoutRoom) m_goesOnWithoutRoom = co_await AskForRoom();
+engine::Task<> MainProcess::CheckDiskSpace() {
+    if (!m_ignoresFullDisk) m_ignoresFullDisk = co_await AskForDiskSpace();
 }
 
-engine::Task<> MainProcess::Agree() {
+engine::Task<> MainProcess::AskForConsent() {
     constexpr const char* Agreed = "protocol";
     if (engine::Preferences::Get().GetInt(Agreed) != 0) co_return;
     co_await CheckPrivacyProtocol::Create();

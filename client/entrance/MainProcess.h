@@ -11,21 +11,24 @@ class LoadingPanel;
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// The scene "Initialize": from the user's consent to a signed-in account and the newest content. Its end
-/// finishes the host logic's step (MetaLogic::StepFinished), and the session module begins.
+/// Runs the scene "Initialize": asks the user to accept the terms, starts the services, signs the user in and
+/// updates the content. Then sets MetaLogic::StepFinished, and the start continues with the session module,
+/// which is downloaded code.
 class MainProcess : public engine::Component {
 public:
-    // Posted by those who make the user's avatar.
+    // Topics of the message bus. An avatar editor posts them when the user begins to create an avatar, and
+    // when the avatar is finished.
     static constexpr const char *createAvatarBeginMsg = "CreateAvatarBegin",
                                 *createAvatarEnd = "CreateAvatarEnd";
 
     // --- For the session module
 
-    /// A loading panel of its own, at 0.
+    /// Opens a new loading panel with its progress at 0. Closes the one from the last call, if it's still
+    /// open.
     static engine::Maybe<Loading::LoadingPanel> OpenSlider();
     static void CloseSlider();
-    /// What a download was about: codes that the collector knows. Empty ones are left out but for the first
-    /// two, or the first.
+    /// The next two functions report the result of a download to the analytics server, which defines the
+    /// codes for the arguments. `p1003` and `p1007` aren't sent if they are empty.
     static void ReportHotfix(const std::string& p1001, const std::string& p1002, const std::string& p1003);
     static void ReportOTA(const std::string& p1006, const std::string& p1007);
 
@@ -36,16 +39,18 @@ public:
 
 private:
     engine::Task<> StartStep();
-    // Its steps. One that fails runs again from its beginning.
-    engine::Task<> LookForRoom();
-    engine::Task<> Agree();
+    // The steps of StartStep(). If a step fails, the user is asked whether to run it again from its
+    // beginning.
+    engine::Task<> CheckDiskSpace();
+    engine::Task<> AskForConsent();
     engine::Task<> StartServices();
     engine::Task<> SignIn();
     engine::Task<> UpdateContent();
 
-    /// The user was asked in this run.
+    /// Whether the user has accepted the terms during this start, not an earlier one.
     bool m_protocolWindow = false;
-    bool m_goesOnWithoutRoom = false;
+    /// Whether the user has chosen to continue although the disk is full.
+    bool m_ignoresFullDisk = false;
 
     static inline engine::Ref<engine::SceneObject> _loadingSlider;
 };

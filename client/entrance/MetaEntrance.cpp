@@ -45,10 +45,10 @@ using MetaCore::NetworkManager;
 using QEL::Environment::Protocol::IEnvironmentManager;
 using QELBase::Plugin::MainEntry;
 
-// ---- The start, in order
+// ---- Start, in the order of its stages
 
 void MetaEntrance::OnCreated() {
-    // The microphone is there before all who listen to it.
+    // Create the microphone's recorder first, because other components subscribe to it in their OnCreated().
     Rtc::AudioRecordManager::Instance();
     metaLogic = GetComponent<MetaCore::IMetaLogic>();
     if (!metaLogic) engine::LogError("IMetaLogic Not Found");
@@ -66,7 +66,7 @@ void MetaEntrance::_QelComponentsInit() {
     InitRunEnvironment();
     InitRunVersion();
     VR::Loom::Current();
-    // Loads the texts.
+    // The first call of Instance() loads the localised texts.
     MetaCore::Localization::Instance();
     eventManager = ServiceManager::Get<APPFramework::Protocol::IEventManager>();
     internalEventManager = ServiceManager::Get<APPFramework::Protocol::IInternalEventManager>();
@@ -74,12 +74,12 @@ void MetaEntrance::_QelComponentsInit() {
     internalAssetsManager = ServiceManager::Get<APPFramework::Protocol::IInternalAssetsManager>();
     _AddListener();
     if (App::IsVR())
-        PointWithLasers();
+        EnableLaserInput();
     else
-        ShowPlayerFromBehind();
+        AddThirdPersonCamera();
     GlobalData::Instance().Platform = MetaCore::EnumPlatformType::MobilePhone;
     engine::MessageBus::Get().Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd,
-                                        {this, &MetaEntrance::TellOfFullDisk}, true);
+                                        {this, &MetaEntrance::WarnIfDiskFull}, true);
     GetDisplayVersion();
     GetChannel([self = engine::Ref(this)] {
         if (self && self->metaLogic)
@@ -92,8 +92,8 @@ engine::Task<> MetaEntrance::InitHostComponents() {
     co_await std::move(init);
 }
 
-/// Only a headset looks through the rig's own eyes.
-void MetaEntrance::ShowPlayerFromBehind() {
+/// Switches off the cameras for the player's eyes, which only headsets use, and adds a third-person camera.
+void MetaEntrance::AddThirdPersonCamera() {
     const auto rig = Player::Instance();
     for (const engine::Ref<engine::SceneObject>& eye : {rig->leftEye, rig->rightEye}) {
         if (eye) eye->SetActive(false);
@@ -103,7 +103,7 @@ void MetaEntrance::ShowPlayerFromBehind() {
         ECS_LodGroupSystem::Instance()->Init(camera.Get(), &camera->Transform());
 }
 
-void MetaEntrance::PointWithLasers() {
+void MetaEntrance::EnableLaserInput() {
     if (const auto head = GetHmdTrans()) {
         const auto camera = head->Owner().GetComponentBelow<engine::Camera>();
         ECS_LodGroupSystem::Instance()->Init(camera.Get(), head.Get());
@@ -119,25 +119,26 @@ engine::Maybe<engine::Transform> MetaEntrance::GetHmdTrans() { return Player::In
 
 engine::Task<> MetaEntrance::_InitClient() {
     co_await TryUntilDone(metaLogic.Get(), &MetaCore::IMetaLogic::OnInitClient);
-    co_await TryUntilDone(this, &MetaEntrance::BeginSession);
+    co_await TryUntilDone(this, &MetaEntrance::LoadSessionModule);
 }
 
-/// A full disk or too little memory says nothing of what was downloaded.
-static bool Passes(const std::exception& error) {
+/// Returns whether the error can go away by itself, such as a full disk or too little memory. All other
+/// errors mean that the downloaded content is damaged.
+static bool IsTemporary(const std::exception& error) {
     if (const auto* file = dynamic_cast<const engine::FileError*>(&error))
         return file->Code() != engine::FileError::NotFound;
     return dynamic_cast<const std::bad_alloc*>(&error) != nullptr;
 }
 
-engine::Task<> MetaEntrance::BeginSession() {
+engine::Task<> MetaEntrance::LoadSessionModule() {
     try {
         ResourceLoaderInit();
         co_return;
     } catch (const std::exception& error) {
-        if (Passes(error)) throw;
+        if (IsTemporary(error)) throw;
         engine::LogException("Start", error);
-        // What was downloaded can't be used; what was shipped can.
-        engine::Guarded("Downloaded content", [this] {
+        // Delete the damaged download, so that the next attempt uses the shipped content.
+        engine::CatchAndLog("Can't delete damaged downloads", [this] {
             APPFramework::Core::HotfixUpdate::Remove(
                 PathUtils::GetPersistentDataPath(metaLogic->InternalResDir()));
         });
@@ -153,9 +154,10 @@ void MetaEntrance::InitAssetsManager(bool useLocalThirdparty, bool useLocalTelvo
     internalAssetsManager->LoadScript();
 }
 
-/// What a space downloads may have taken the last room, and the rest of it is missing then.
-void MetaEntrance::TellOfFullDisk(bool) {
-    if (!engine::folders::HaveRoom())
+/// Shows a toast if the disk is full. Called when a loading screen has closed: the new space's download may
+/// have filled the disk, and some of the space's files may be missing.
+void MetaEntrance::WarnIfDiskFull(bool) {
+    if (!engine::folders::HasFreeSpace())
         APPFramework::Native::DeviceInterface::Instance()->ShowTosat(FullDisk::PartsMissing);
 }
 
@@ -185,14 +187,14 @@ engine::Task<> MetaEntrance::QelComponentsSDKInit() {
 void MetaEntrance::InitCloudController() {
     const auto environment = ServiceManager::Get<IEnvironmentManager>()->CurEnvironmentConfig();
     if (!environment || environment->cloudcontrol_ip.empty()) {
-        engine::LogWarning("The environment has no cloud control");
+        engine::LogWarning("The environment table has no cloud-control server, so cloud control stays off");
         return;
     }
     ServiceManager::Get<ICloudControllerManager>()->Init(
         {environment->cloudcontrol_ip, environment->cloudcontrol_port}, metaLogic->AppId(),
         metaLogic->AppSecretId(), "1", GetAppVersion(), engine::Device::Get().UniqueId(), "",
         App::InternalTarget(), "online", GetVersion());
-    m_cloudKnown = true;
+    m_cloudInitialised = true;
 }
 
 engine::Task<> MetaEntrance::_InitQELBase() {
@@ -216,7 +218,8 @@ engine::Task<> MetaEntrance::_InitQELBase() {
 }
 
 engine::Task<> MetaEntrance::UpdateQELBaseRisk(float interval) {
-    // The other facts stay while the client runs.
+    // The values in GetRiskJson()'s result that can change while the client runs. If one of them changes, the
+    // whole result is sent again.
     std::tuple<uint64_t, std::string, std::string, std::string> facts;
     while (true) {
         co_await engine::Seconds(interval > 0 ? interval : 1);
@@ -239,10 +242,10 @@ void MetaEntrance::PermissionCallback(APPFramework::Native::PermissionResultData
     });
 }
 
-// ---- The end
+// ---- Reset and shutdown
 
 void MetaEntrance::OnDestroyed() {
-    engine::Guarded("Shutdown", [this] { _QelComponentsUnInit(); });
+    engine::CatchAndLog("Shutdown", [this] { _QelComponentsUnInit(); });
     MetaCore::DataAnalysis::Get().StopAnalysis();
     Singleton2::OnDestroyed();
 }
@@ -254,13 +257,13 @@ void MetaEntrance::_QelComponentsUnInit() {
         session->Disconnect(true);
     }
     _RemoveListener();
-    if (std::shared_ptr<ICloudControllerManager> cloud; m_cloudKnown && ServiceManager::TryGet(cloud))
+    if (std::shared_ptr<ICloudControllerManager> cloud; m_cloudInitialised && ServiceManager::TryGet(cloud))
         cloud->Dispose();
 }
 
 void MetaEntrance::Initialize(bool KeepLogin) {
     if (NetworkManager* session = GetComponent<NetworkManager>()) {
-        engine::Guarded("Soft reset", [&] { session->Disconnect(true); });
+        engine::CatchAndLog("Soft reset", [&] { session->Disconnect(true); });
         session->unForbidTime = 0;
     }
     chatForbidCountdown.Stop();
@@ -285,8 +288,9 @@ void MetaEntrance::Shutdown() { engine::Application::Get().Quit(); }
 
 void MetaEntrance::OnFocus(bool focused) {
     engine::LogInfo("Grpc ===== OnApplicationFocus : {0}", focused);
-    // At launch the window gets the focus before there is anything to connect to.
-    if (!focused || !m_cloudKnown) return;
+    // Ignore the focus at launch: the window gets it before cloud control, the remote configuration, has been
+    // initialised.
+    if (!focused || !m_cloudInitialised) return;
     NetworkManager::DelayInvoke(1, [focused] {
         const auto cloud = ServiceManager::Get<ICloudControllerManager>();
         engine::LogInfo("Grpc ===== OnApplicationFocus: {0}  InvokeDelay isStarted:{1}", focused,
@@ -297,7 +301,7 @@ void MetaEntrance::OnFocus(bool focused) {
     });
 }
 
-// ---- This client
+// ---- Environment and versions
 
 int32_t MetaEntrance::Environment() { return ServiceManager::Get<IEnvironmentManager>()->Environment(); }
 void MetaEntrance::SetEnvironment(int32_t environment) {
@@ -324,11 +328,12 @@ void MetaEntrance::_RemoveListener() {
 
 namespace {
 
-/// A small file that came with the application; empty when it can't be read.
-void ReadShipped(const std::string& name, std::function<void(const std::string&)> onRead) {
+/// Reads a small file that was shipped with the application, and passes its text to `onRead`. The text is
+/// empty if the file can't be read.
+void ReadShippedFile(const std::string& name, std::function<void(const std::string&)> onRead) {
     VR::HttpClient::Get(PathUtils::GetStreamingFilePath(name), {}, onRead,
                         [name, onRead](const std::string&) {
-                            engine::LogWarning("\"{0}\" isn't there", name);
+                            engine::LogWarning("Can't read the shipped file \"{0}\"", name);
                             onRead("");
                         });
 }
@@ -336,16 +341,16 @@ void ReadShipped(const std::string& name, std::function<void(const std::string&)
 }  // namespace
 
 void MetaEntrance::GetChannel(std::function<void()> onFinish) {
-    ReadShipped("channel.txt", [onFinish = std::move(onFinish)](const std::string& text) {
+    ReadShippedFile("channel.txt", [onFinish = std::move(onFinish)](const std::string& text) {
         const auto channel = engine::ParseInteger<int32_t>(text);
-        if (!channel) engine::LogWarning("The channel isn't known");
+        if (!channel) engine::LogWarning("There is no number in channel.txt, so the client uses channel 0");
         GlobalData::Instance().channel = channel.value_or(0);
         if (onFinish) onFinish();
     });
 }
 
 void MetaEntrance::GetDisplayVersion(std::function<void()> onFinish) {
-    ReadShipped("displayversion.txt", [onFinish = std::move(onFinish)](const std::string& text) {
+    ReadShippedFile("displayversion.txt", [onFinish = std::move(onFinish)](const std::string& text) {
         GlobalData::Instance().displayVersion = text;
         if (onFinish) onFinish();
     });
@@ -355,7 +360,7 @@ std::string MetaEntrance::GetVersion() {
     const std::string none = "0.0.0.0", path = PathUtils::GetPersistentDataPath("telvo/version_config.json");
     if (!engine::files::Exists(path)) return none;
     std::string version = none;
-    engine::Guarded("Installed content", [&] {
+    engine::CatchAndLog("Can't read the version of the installed content", [&] {
         version = engine::JsonData::Parse(engine::files::Read(path)).GetValue("version_num", none);
     });
     return version;

@@ -21,19 +21,21 @@ struct PermissionResultData;
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// The boot component: brings the client up in stages, keeps the session's objects alive across scene loads
-/// and takes the services down at the end.
+/// The boot component: starts the client in stages, and shuts the services down at the end. Its object
+/// survives scene loads, and also has the components for voices and for the connection to the world server.
 ///
-/// Stands on the boot scene's "Client" object beside the host logic (MetaLogic). A start runs downwards
-/// through MetaEntrance.cpp: components, then the client stage, in the middle of which MainProcess runs the
-/// SDK stage and signs in, then the session module. NetworkEvents.cpp is its second half: what the session
-/// tells becomes core events for everybody, and the way to the world login.
+/// In the boot scene, this component is on the object "Client", together with MetaLogic. The start has three
+/// stages, in the order of MetaEntrance.cpp. First, it adds components. Then it runs the scenes "Welcome" and
+/// "Initialize", in which MainProcess calls QelComponentsSDKInit() and signs the user in. Finally, it loads
+/// the session module, which is downloaded code. NetworkEvents.cpp has the other part of this class: it
+/// passes on the events of the NetworkManager, and logs in to the world server.
 class MetaEntrance : public VR::Singleton2<MetaEntrance> {
     using RunEnvironment = QEL::Environment::Protocol::RunEnvironment;
     using RunVersion = QEL::Environment::Protocol::RunVersion;
 
 public:
-    // The modules of the client's own content, and of a world's.
+    // File names of script modules and their debug symbols. The first two belong to the client's own content
+    // package, the last two to the content packages of spaces.
     static constexpr const char* domainInternalDllName = "TLHotfix.dll";
     static constexpr const char* domainInternalPdbName = "TLHotfix.pdb";
     static constexpr const char* domainDllName = "Hotfix.dll";
@@ -41,27 +43,29 @@ public:
 
     // --- Settings of the boot object
 
-    /// A world server to log in to directly; see LoginDirect().
+    /// Address of the world server to which LoginDirect() connects.
     std::string DirectConnectIP;
     uint16_t DirectConnectPort = 0;
-    // For session modules of the sandbox.
+    // Only used by downloaded modules that run in the developers' sandbox.
     std::string develop_vr_account_id, develop_project_name;
-    /// How everything is drawn, unless a scene asks for something else.
+    /// Default settings of the render pipeline. A scene can replace them with its own.
     engine::Asset<engine::PipelineSettings> urp;
 
-    // --- Stages
+    // --- Start, reset, shutdown
 
-    /// Everything up to a running native core; safe to run again after an error. Services that a later call
-    /// needs are there when it ends.
+    /// Initialises the back-end services, the analytics and the native core, then adds the components for
+    /// voices and for the connection to the world server. Can be run again after an error.
     engine::Task<> QelComponentsSDKInit();
     bool sdkInited = false;
 
-    /// Back to a clean session without a new start: the account's data go unless it stays signed in.
+    /// Resets the client without restarting it: disconnects from the world server, and clears the user's
+    /// characters (roles), money and items. Also clears the account's id and token, unless `KeepLogin` or
+    /// GlobalData::bRestartFromAnonymous is true.
     void Initialize(bool KeepLogin);
     void ClearAllResources(bool KeepLogin);
     static void Shutdown();
 
-    // --- This client
+    // --- Environment, versions, services
 
     static int32_t Environment();
     void SetEnvironment(int32_t environment);
@@ -70,46 +74,54 @@ public:
     void InitRunEnvironment();
     void InitRunVersion();
     static void EnableLog(bool enable);
-    /// Which store or partner it came through; 0 when the shipped file doesn't say.
+    /// Sets GlobalData::channel, the number of the app store or partner that distributed this client, then
+    /// calls `onFinish`. The number comes from the shipped file "channel.txt", and is 0 if the file contains
+    /// none.
     void GetChannel(std::function<void()> onFinish = nullptr);
     void GetDisplayVersion(std::function<void()> onFinish = nullptr);
-    /// Of the installed content.
+    /// Returns the version of the downloaded content, or "0.0.0.0" if there is none.
     static std::string GetVersion();
     static std::string GetAppVersion();
-    /// Made when missing.
+    /// Returns the path of the file "env.json" for the environment settings. Creates the file's folder if it
+    /// doesn't exist.
     static std::string GetEnvironmentPath();
-    /// The rig's head.
+    /// Returns the transform of the player's head.
     static engine::Maybe<engine::Transform> GetHmdTrans();
 
     void _AddListener();
     void _RemoveListener();
     void InitCloudController();
-    /// Loads the session module, which takes over. `useLocal...`: the shipped files, whatever was downloaded.
+    /// Loads the session module, the downloaded code that continues the start. If `useLocalThirdparty` is
+    /// true, the client uses the shipped files of the spaces' packages, even if it has downloaded newer ones.
+    /// `useLocalTelvo` does the same for the client's own package.
     void InitAssetsManager(bool useLocalThirdparty, bool useLocalTelvo);
     void ResourceLoaderInit() { InitAssetsManager(false, false); }
     void ResourceLoaderReset() { assetsManager->Reset(); }
-    /// From any thread.
+    /// Posts the result of a permission request on the message bus. Can be called on any thread.
     static void PermissionCallback(APPFramework::Native::PermissionResultData data);
 
-    // --- The world login (NetworkEvents.cpp)
+    // --- Login to the world server (NetworkEvents.cpp)
 
     static void Login(bool isDebug);
     void LoginDirect();
     static void SetReconnectTimeout(int32_t timeoutSec);
-    /// Where the sandbox's world servers are.
+    /// Requests the addresses of the world servers in the developers' sandbox. If that fails, stores the
+    /// reason in `errorTips` and `errorTipsReal`, and posts a CoreEvent of the type LoginFailed.
     void LoginDevelop(std::function<void(const RestApi::Protocol::DevelopResponse&)> onSuccessed);
     static std::string LoginExtraInfo();
     static std::string LoginFailedFormat(int64_t status_code, int32_t error_code, const std::string& message,
                                          const std::string& error_tips);
-    /// Of the last failure of LoginDevelop(): for the user, and for the log.
+    /// Messages about the last failure of LoginDevelop(). `errorTips` is for the user, `errorTipsReal` for
+    /// the log.
     std::string errorTips, errorTipsReal;
 
-    /// What the native core sends along against fraud. Not `whole`: without what identifies the device.
+    /// Returns data about the device and the player as JSON. The native core sends it to the server, which
+    /// uses it to detect fraud. If `whole` is false, most of the device's ids are left out.
     static std::string GetRiskJson(bool whole);
     static std::string GetPlayerPosition();
     static std::string GetHasRoleId();
 
-    // --- The component's own
+    // --- Component callbacks
 
     void OnCreated() override;
     void OnStarted() override;
@@ -123,14 +135,15 @@ public:
 
 private:
     void _QelComponentsInit();
-    void ShowPlayerFromBehind();
-    /// In a headset.
-    static void PointWithLasers();
+    void AddThirdPersonCamera();
+    /// Lets the user point at the UI with lasers. For headsets only.
+    static void EnableLaserInput();
     engine::Task<> InitHostComponents();
     engine::Task<> _InitClient();
-    /// Hands over to the session module.
-    engine::Task<> BeginSession();
-    void TellOfFullDisk(bool);
+    /// Loads the session module. If the downloaded content can't be used, deletes it and loads the shipped
+    /// module.
+    engine::Task<> LoadSessionModule();
+    void WarnIfDiskFull(bool);
     engine::Task<> _InitQELBase();
     void _QelComponentsUnInit();
     engine::Task<> UpdateQELBaseRisk(float interval);
@@ -138,7 +151,7 @@ private:
     void _OnNetworkEvent(MetaCore::NetworkEvent e, const engine::Payload& data);
     void OnEntered(const engine::Payload& data, const char* message);
     void OnChatForbid();
-    engine::Task<> CountChatForbid();
+    engine::Task<> CountDownChatBan();
     void PostVoiceForbid(bool forbid, int64_t countdown);
 
     engine::Ref<MetaCore::IMetaLogic> metaLogic;
@@ -147,11 +160,11 @@ private:
     std::shared_ptr<APPFramework::Protocol::IAssetsManager> assetsManager;
     std::shared_ptr<APPFramework::Protocol::IInternalAssetsManager> internalAssetsManager;
     engine::TaskHandle m_riskTask, chatForbidCountdown;
-    /// Every "VoiceForbid" brings this one.
+    /// Payload of CoreEvents of the type VoiceForbid. The same object is updated and posted each time.
     const std::shared_ptr<MetaCore::Message::VoiceForbid> voiceForbid =
         std::make_shared<MetaCore::Message::VoiceForbid>();
-    /// Cloud control has been given its server.
-    bool m_cloudKnown = false;
+    /// Whether cloud control, the remote configuration, has been initialised with the address of its server.
+    bool m_cloudInitialised = false;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

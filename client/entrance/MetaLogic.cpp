@@ -7,7 +7,7 @@
 #include "client/entrance/KeyCodeManager.h"
 #include "client/entrance/Login.h"
 #include "client/entrance/MainEntry.h"
-#include "client/entrance/WayBack.h"
+#include "client/entrance/ScenePreload.h"
 #include "client/entrance/checks/CheckHotfixUpdate.h"
 #include "client/entrance/login/tessera/LoginService.h"
 #include "client/facade/ClientManager.h"
@@ -24,7 +24,7 @@ void MetaLogic::OnCreated() {
     m_deployment = Deployment::Read();
 }
 
-const std::string& MetaLogic::Page(std::string_view path) {
+const std::string& MetaLogic::PageAddress(std::string_view path) {
     static std::map<std::string, std::string, std::less<>> pages;
     const auto known = pages.find(path);
     if (known != pages.end()) return known->second;
@@ -46,7 +46,7 @@ engine::Task<> MetaLogic::OnComponentsInit(std::function<void()> InitClient) {
 void MetaLogic::OnInitQELBase(QELBase::Plugin::MainEntry& _qelb) {
     _qelb.log = "0";
     _qelb.logLevel = "-1";
-    // Others see somebody with hands.
+    // Add a word by which the server recognises headsets. Other clients then show this user's hands.
     if (APPFramework::Utility::App::IsVR()) _qelb.deviceName = _qelb.deviceName.value_or("") + " (headset)";
 }
 
@@ -62,7 +62,7 @@ engine::Task<> MetaLogic::OnInitClient() {
         const auto load = engine::LoadScene(scene, mode);
         co_await load;
         if (load->Status() == engine::LoadStatus::Failed) throw std::runtime_error(load->Error());
-        if (mode == engine::SceneMode::Single) StartTask(WayBack::Prepare());
+        if (mode == engine::SceneMode::Single) StartTask(ScenePreload::Begin());
         co_await WaitStepFinished();
     }
 }
@@ -81,7 +81,7 @@ void MetaLogic::OnRemoveListener() { VR::Vask::ClientManager::RemoveCompatibilit
 
 void MetaLogic::OnCreatePlayer() {
     VR::Vask::ClientManager::InitCompatibilityGlobalDataMe();
-    // Whoever hears of the player may replace it.
+    // Read the id before posting the message, since its handlers may replace the player.
     const uint64_t user = MetaCore::GlobalData::Instance().Me->playerInfo->UserId.value_or(0);
     engine::MessageBus::Get().Post("GlobalDataMeCreated");
     PostFlutterUserID(user);

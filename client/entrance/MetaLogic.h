@@ -5,10 +5,12 @@
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// This application's part in the start and in the session. Stands beside MetaEntrance on the boot object.
+/// Implements IMetaLogic for this application: returns the application's ids and keys, and handles the
+/// callbacks for the start, the sign-in, the player and the shutdown. In the boot scene, this component is on
+/// the same object as MetaEntrance.
 class MetaLogic : public MetaCore::IMetaLogic {
 public:
-    /// The one made last.
+    /// The instance that was created last.
     static inline engine::Ref<MetaLogic> Instance;
 
     std::string AppId() const override { return m_deployment.accessKey; }
@@ -20,16 +22,20 @@ public:
     std::string UnitServiceId() const override { return m_deployment.unitServiceId; }
     std::string SmartChatSkillID() const override { return m_deployment.smartChatSkillId; }
 
-    // Pages for the system's browser. The first two may be read before agreeing to anything.
-    static const std::string& USERAGREEMENT() { return Page("/xr/#/ostrel/s/agreement"); }
-    static const std::string& PRIVACYGREEMENT() { return Page("/xr/#/ostrel/s/privacy"); }
-    static const std::string& SDKDESCRIPTION() { return Page("/ostrel/policies/sdkdescription.html"); }
-    static const std::string& FEEDBACK() { return Page("/feedback"); }
-    // The blank at its end is part of the address.
-    static const std::string& HOUSEKEEPERAGREEMENT_TEXT() { return Page("/xr/#/ostrel/ai/rule "); }
-    static const std::string& HOUSEKEEPERPRIVACYAGREEMENT_TEXT() { return Page("/xr/#/ostrel/ai/privacy"); }
+    // The next functions return addresses of web pages for the system's browser. The user can open the first
+    // two pages before accepting the terms.
+    static const std::string& USERAGREEMENT() { return PageAddress("/xr/#/ostrel/s/agreement"); }
+    static const std::string& PRIVACYGREEMENT() { return PageAddress("/xr/#/ostrel/s/privacy"); }
+    static const std::string& SDKDESCRIPTION() { return PageAddress("/ostrel/policies/sdkdescription.html"); }
+    static const std::string& FEEDBACK() { return PageAddress("/feedback"); }
+    // The space character at the end is part of the address.
+    static const std::string& HOUSEKEEPERAGREEMENT_TEXT() { return PageAddress("/xr/#/ostrel/ai/rule "); }
+    static const std::string& HOUSEKEEPERPRIVACYAGREEMENT_TEXT() {
+        return PageAddress("/xr/#/ostrel/ai/privacy");
+    }
 
-    /// Set by whoever finishes a step of the start that the client stage waits for.
+    /// Whether the current scene of the start has done its work. The scene's component, Welcome or
+    /// MainProcess, sets this to true, and OnInitClient() waits for it.
     bool StepFinished = false;
     engine::Task<> WaitStepFinished();
 
@@ -45,7 +51,7 @@ public:
     void OnCreatePlayer() override;
     void OnRefreshPlayer() override;
     void OnLoginStatusChanged() override;
-    /// To the application around this one.
+    /// Sends the user's id to the host application, which shows the client in its own window.
     static void PostFlutterUserID(uint64_t userId);
 
     void OnCreated() override;
@@ -53,7 +59,7 @@ public:
     BOOST_DESCRIBE_CLASS(MetaLogic, (MetaCore::IMetaLogic), (), (), ())
 
 private:
-    static const std::string& Page(std::string_view path);
+    static const std::string& PageAddress(std::string_view path);
 
     Deployment m_deployment;
 };

@@ -13,7 +13,8 @@
 #include "client/voice/RtcClient.h"
 #include "engine/scene/Scenes.h"
 
-// What the session tells becomes core events; and the way into the worlds.
+// The part of MetaEntrance that posts the NetworkManager's events as CoreEvents, and logs in to the world
+// server.
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
@@ -25,15 +26,15 @@ using Events = MetaCore::Message::CoreEventType;
 
 namespace {
 
-struct Passage {
+struct ForwardedEvent {
     NetworkEvent event;
     const char* coreEvent;
-    /// For everybody, not only for the client's own listeners.
+    /// See GlobalData::SendCoreEvent().
     bool global = false;
 };
 
-/// Events that go on as they are.
-constexpr Passage PassedOn[] = {
+/// Events of the NetworkManager that are posted as CoreEvents with the same data.
+constexpr ForwardedEvent ForwardedEvents[] = {
     {NetworkEvent::Connect, Events::Connected},
     {NetworkEvent::Reconnecting, Events::Reconnecting},
     {NetworkEvent::ReconnectSussess, Events::ReconnectSussess},
@@ -64,12 +65,13 @@ constexpr Passage PassedOn[] = {
     {NetworkEvent::ScItemChangeUpdQELBase, Events::ScItemChangeUpdQELBase},
 };
 
-void Post(const char* coreEvent, engine::Payload data, bool global = false) {
+void PostCoreEvent(const char* coreEvent, engine::Payload data, bool global = false) {
     GlobalData::SendCoreEvent(coreEvent, std::move(data), global);
 }
 
-/// Cloud control lives and ends with the session.
-void FollowConnection(bool connected) {
+/// Connects or disconnects cloud control, the remote configuration. Called when the client has connected to
+/// the world server or disconnected from it.
+void UpdateCloudConnection(bool connected) {
     const auto cloud = APPFramework::ServiceManager::Get<ICloudControllerManager>();
     if (cloud->IsStarted() == connected) return;
     if (connected)
@@ -86,19 +88,19 @@ void MetaEntrance::_OnNetworkEvent(NetworkEvent e, const engine::Payload& data) 
     using namespace MetaCore::Defines;
     if (metaLogic && !metaLogic->OnNetworkEvent(e, data)) return;
     if (e == NetworkEvent::Disconnect) GlobalData::Instance().SetIsLogin(false);
-    for (const Passage& passage : PassedOn) {
-        if (passage.event == e) Post(passage.coreEvent, data, passage.global);
+    for (const ForwardedEvent& forwarded : ForwardedEvents) {
+        if (forwarded.event == e) PostCoreEvent(forwarded.coreEvent, data, forwarded.global);
     }
 
     switch (e) {
         case NetworkEvent::Connect:
         case NetworkEvent::ReconnectSussess:
-            return FollowConnection(true);
+            return UpdateCloudConnection(true);
         case NetworkEvent::Disconnect:
-            return FollowConnection(false);
+            return UpdateCloudConnection(false);
         case NetworkEvent::LoginSuccess:
             GlobalData::Instance().isNetworkLogin = true;
-            Post(Events::LoginSuccessed, GlobalData::Instance().accountInfo);
+            PostCoreEvent(Events::LoginSuccessed, GlobalData::Instance().accountInfo);
             if (metaLogic) metaLogic->OnLoginStatusChanged();
             return;
         case NetworkEvent::EnterWorld:
@@ -109,24 +111,25 @@ void MetaEntrance::_OnNetworkEvent(NetworkEvent e, const engine::Payload& data) 
             return OnChatForbid();
         case NetworkEvent::PackageEnterWorldUpd:
         case NetworkEvent::PackageUpd:
-            if (const auto items = data.Record<PackItems>()) Session().SendPackItemChange(items, e);
+            if (const auto items = data.GetShared<PackItems>()) Session().SendPackItemChange(items, e);
             return;
         case NetworkEvent::CurrencyUpd:
-            if (const auto currencies = data.Record<CurrencyMap>()) Session().SendCurrencyChange(*currencies);
+            if (const auto currencies = data.GetShared<CurrencyMap>())
+                Session().SendCurrencyChange(*currencies);
             return;
         case NetworkEvent::TaskListQELBase:
-            return Session().SendTaskChange(data.Record<Task>());
+            return Session().SendTaskChange(data.GetShared<Task>());
         case NetworkEvent::TaskActivityListQELBase:
-            return Session().SendActivityChange(data.Record<Activity>());
+            return Session().SendActivityChange(data.GetShared<Activity>());
         case NetworkEvent::FriendApplyListChangeUpd:
-            return Post(Events::FriendApplyListChangeUpd, "");
+            return PostCoreEvent(Events::FriendApplyListChangeUpd, "");
         case NetworkEvent::FriendListChangeUpd:
-            return Post(Events::FriendListChangeUpd, "");
+            return PostCoreEvent(Events::FriendListChangeUpd, "");
         case NetworkEvent::LeftUsrCountUpd:
-            if (const auto queue = data.Record<MetaCore::LeftUsrCount>()) {
+            if (const auto queue = data.GetShared<MetaCore::LeftUsrCount>()) {
                 const auto progress = std::make_shared<MetaCore::Message::Queue>();
                 progress->leftUsrCount = queue->nLeftUsrBefore;
-                Post(Events::QueueProgress, progress);
+                PostCoreEvent(Events::QueueProgress, progress);
             }
             return;
         default:
@@ -136,7 +139,7 @@ void MetaEntrance::_OnNetworkEvent(NetworkEvent e, const engine::Payload& data) 
 
 void MetaEntrance::OnEntered(const engine::Payload& data, const char* message) {
     Session().ClearNearByData();
-    const auto entered = data.Record<MetaCore::NetworkEventMessage>();
+    const auto entered = data.GetShared<MetaCore::NetworkEventMessage>();
     if (!entered) return;
     MetaCore::Message::WorldSpaceInfo& place = *GlobalData::Instance().worldSpaceInfo;
     place.world = entered->world.value_or("");
@@ -146,17 +149,18 @@ void MetaEntrance::OnEntered(const engine::Payload& data, const char* message) {
     place.resourceName = entered->resourceName.value_or("");
     place.resourceDir = entered->resourceDir.value_or("");
     place.message = message;
-    Post(Events::EnterWorldSpaceSuccessed, GlobalData::Instance().worldSpaceInfo);
+    PostCoreEvent(Events::EnterWorldSpaceSuccessed, GlobalData::Instance().worldSpaceInfo);
     if (!chatForbidCountdown.Running() && GlobalData::Instance().ChatForbid())
-        chatForbidCountdown = StartTask(CountChatForbid());
+        chatForbidCountdown = StartTask(CountDownChatBan());
 }
 
 // ---- The chat ban
 
 namespace {
 
-/// It hears of a ban only when it is set anew.
-void SetMicrophoneAnew() {
+/// Sets the microphone to the state that it already has. This mutes or unmutes it when a chat ban begins or
+/// ends, because RtcClient only checks for a ban when the microphone is set.
+void UpdateMicrophoneMute() {
     const auto voice = Rtc::RtcClient::Instance();
     voice->SetMicrophoneEnable(voice->GetMicrophoneEnable());
 }
@@ -164,14 +168,15 @@ void SetMicrophoneAnew() {
 }  // namespace
 
 void MetaEntrance::OnChatForbid() {
-    SetMicrophoneAnew();
+    UpdateMicrophoneMute();
     chatForbidCountdown.Stop();
     PostVoiceForbid(true, Session().unForbidTime);
-    chatForbidCountdown = StartTask(CountChatForbid());
+    chatForbidCountdown = StartTask(CountDownChatBan());
 }
 
-/// Takes one second more than the ban.
-engine::Task<> MetaEntrance::CountChatForbid() {
+/// Counts down the seconds of the chat ban. Announces the end of the ban one second after the countdown has
+/// reached 0.
+engine::Task<> MetaEntrance::CountDownChatBan() {
     while (true) {
         const int64_t left = Session().unForbidTime;
         co_await engine::Seconds(1);
@@ -180,17 +185,17 @@ engine::Task<> MetaEntrance::CountChatForbid() {
     }
     Session().unForbidTime = 0;
     PostVoiceForbid(false, 0);
-    SetMicrophoneAnew();
+    UpdateMicrophoneMute();
 }
 
 void MetaEntrance::PostVoiceForbid(bool forbid, int64_t countdown) {
     voiceForbid->forbid = forbid;
     voiceForbid->num = Session().forbidCnt;
     voiceForbid->countdown = countdown;
-    Post(Events::VoiceForbid, voiceForbid);
+    PostCoreEvent(Events::VoiceForbid, voiceForbid);
 }
 
-// ---- The world login
+// ---- Login to the world server
 
 void MetaEntrance::Login(bool isDebug) {
     const GlobalData& data = GlobalData::Instance();
@@ -210,7 +215,7 @@ void MetaEntrance::LoginDevelop(std::function<void(const RestApi::Protocol::Deve
             if (!self) return;
             self->errorTips = "抱歉，暂时无法获取联机服务地址接口";
             self->errorTipsReal = "Network Proxy Error. Message:" + message;
-            Post(Events::LoginFailed, self->errorTips);
+            PostCoreEvent(Events::LoginFailed, self->errorTips);
         });
 }
 
@@ -225,7 +230,7 @@ std::string MetaEntrance::LoginFailedFormat(int64_t status_code, int32_t error_c
     return QEL::Login::LoginRestAPI::LoginFailedFormat(status_code, error_code, message, error_tips);
 }
 
-// ---- Risk facts
+// ---- Facts for risk control
 
 std::string MetaEntrance::GetRiskJson(bool whole) {
     const MetaCore::DataCommon& device = MetaCore::DataAnalysis::Get().dataCommon;
@@ -254,10 +259,10 @@ std::string MetaEntrance::GetRiskJson(bool whole) {
 
 std::string MetaEntrance::GetPlayerPosition() {
     using APPFramework::InputSDK::Player;
-    const engine::Vector3 place =
+    const engine::Vector3 position =
         Player::IsInstanceValid() ? Player::Instance()->Transform().Position() : engine::Vector3();
-    return engine::Format("{0}_{1}_{2}", engine::ToText(place.x, 2), engine::ToText(place.y, 2),
-                          engine::ToText(place.z, 2));
+    return engine::Format("{0}_{1}_{2}", engine::ToText(position.x, 2), engine::ToText(position.y, 2),
+                          engine::ToText(position.z, 2));
 }
 
 std::string MetaEntrance::GetHasRoleId() {

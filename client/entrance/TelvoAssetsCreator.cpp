@@ -12,15 +12,17 @@ namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 namespace {
 
-/// Whether an address is that of a folder or lies below it. One without a path holds its whole server.
+/// Returns whether `address` is the folder `home` or something in it. If `home` has no path, returns true for
+/// everything on its server.
 bool LiesBelow(const engine::Url& address, const engine::Url& home) {
     if (address.host != home.host || address.port != home.port) return false;
     const std::string path = home.path.ends_with('/') ? home.path : home.path + "/";
     return (address.path + "/").starts_with(path);
 }
 
-/// Servers decode a path before they look where it leads.
-bool Climbs(std::string path) {
+/// Returns whether the path contains "..", also in encoded form: servers decode a path before they resolve
+/// it.
+bool HasDotDot(std::string path) {
     path = engine::ToLower(path) + "/";
     for (const auto& [code, sign] : {std::pair("%2e", "."), {"%2f", "/"}, {"%5c", "/"}, {"\\", "/"}})
         path = engine::ReplaceAll(path, code, sign);
@@ -34,10 +36,10 @@ std::shared_ptr<APPFramework::Protocol::IAssets> TelvoAssetsCreator::CreateAsset
     if (isInternal) return std::make_shared<APPFramework::Impl::VumAssets>("", path, true);
     const std::string address = RestApi::Protocol::HttpProtocol::CUSTOM_DEVELOP_CDN_DOMAIN() + "/" + path +
                                 "/" + APPFramework::Utility::App::Target();
-    return std::make_shared<APPFramework::Impl::VumAssets>(address, path, false, KnownServers());
+    return std::make_shared<APPFramework::Impl::VumAssets>(address, path, false, PackageServerCheck());
 }
 
-engine::AddressCheck TelvoAssetsCreator::KnownServers() {
+engine::AddressCheck TelvoAssetsCreator::PackageServerCheck() {
     using Environment::Protocol::EnvironmentConfig;
     std::vector<engine::Url> homes;
     const auto environments = APPFramework::ServiceManager::Get<Environment::Protocol::IEnvironmentManager>();
@@ -50,7 +52,7 @@ engine::AddressCheck TelvoAssetsCreator::KnownServers() {
     }
     return [homes](const std::string& text) {
         const auto address = engine::Url::Parse(text);
-        if (!address || !address->IsSecure() || Climbs(address->path)) return false;
+        if (!address || !address->IsSecure() || HasDotDot(address->path)) return false;
         return std::ranges::any_of(homes, [&](const auto& home) { return LiesBelow(*address, home); });
     };
 }

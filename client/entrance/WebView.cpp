@@ -12,8 +12,8 @@ using RestApi::Protocol::HttpProtocol;
 
 namespace {
 
-/// Whether our own pages stand on this host. The environment's other servers also hand out files that anybody
-/// may have uploaded.
+/// Returns whether this host serves our own pages. Our other servers don't count, because they also serve
+/// files that anybody can upload.
 bool HasOurPages(const std::string& host) {
     for (const std::string& domain :
          {HttpProtocol::SHOP_DOMAIN(), HttpProtocol::VRFE_DOMAIN(), HttpProtocol::VR_WEB_DOMAIN()}) {
@@ -29,11 +29,12 @@ std::string WebView::CookieFor(int32_t type, const std::string& url) {
     const MetaCore::GlobalData& data = MetaCore::GlobalData::Instance();
     const auto& value = type == Token ? data.vr_token : data.vr_account_id;
     if ((type != Token && type != AccountId) || value.value_or("").empty()) return "";
-    // Browsers take a "\\" for a "/", and so may see another host.
+    // Refuse addresses with a backslash. Browsers treat it as a slash, so they may contact another host than
+    // the one that Url::Parse() returns.
     const auto address = engine::Url::Parse(url);
     if (!address || !address->IsSecure() || url.find('\\') != url.npos || !HasOurPages(address->host))
         return "";
-    // No script of a page may read the token.
+    // HttpOnly prevents scripts on the page from reading the token.
     return type == Token ? "X-telvovr-auth-token=" + *value + "; HttpOnly" : "vr-account-id=" + *value;
 }
 

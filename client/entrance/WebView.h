@@ -7,22 +7,24 @@
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// The account's cookies for web pages. They are its rights, so only the hosts of our own pages get them.
+/// Gives web pages the cookies with which they can act as the signed-in user. Only pages on our own hosts get
+/// these cookies.
 class WebView {
 public:
     enum CookieType : int32_t { Token = 0, AccountId = 1 };
 
-    /// "name=value", with attributes, for a page at this address; empty when it may not have it, and for any
-    /// other type.
+    /// Returns the cookie for a page at this address, as "name=value" with attributes. Returns an empty text
+    /// if the page isn't allowed to have it, if `type` isn't a CookieType, or if nobody is signed in.
     static std::string CookieFor(int32_t type, const std::string& url);
 
-    /// For the panels' pages. Nothing happens where CookieFor is empty; the last flag changes nothing.
+    /// Sets the cookie from CookieFor() for the web pages that panels show. Does nothing if CookieFor()
+    /// returns an empty text. `skipEncoding` has no effect.
     static void SetWebViewCookie(int32_t type, const std::string& url, bool skipEncoding);
-    /// All of them.
+    /// Deletes all cookies of the web pages that panels show, not only those of the account.
     static void ClearWebViewCookie();
-    /// Has no effect: kept for scripts that call it.
+    /// Does nothing. Only exists for scripts that call it.
     static void ClearWebVewCookie() {}
-    /// Writes their names to the log.
+    /// Only writes the names of the cookies to the log, despite the function's name.
     static void InvalidateCookies(const std::vector<engine::WebCookie>& cookies);
 };
 

@@ -6,11 +6,13 @@
 
 namespace Telvo::VR::Vask {
 
-/// What the session module's assistant lets everybody know on the bus.
+/// Messages about the assistant, the character who answers the user's questions. Scene scripts can subscribe
+/// to them.
 struct AssistantMessages {
-    /// Once a second, while she stands in the space. Her object changes with her clothes.
+    /// Posted once a second while the assistant is in the space, with her current scene object. She gets a
+    /// new object each time she changes her clothes.
     static constexpr engine::Topic<engine::Ref<engine::SceneObject>> AssistantIsHere{"AssistantIsHere"};
-    /// She turns to this place and points at it.
+    /// Posted when the assistant turns to a position in the world and points at it.
     static constexpr engine::Topic<engine::Vector3> AssistantPointsAt{"AssistantPointsAt"};
 };
 

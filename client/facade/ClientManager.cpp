@@ -15,7 +15,7 @@ namespace Telvo::VR::Vask {
 
 namespace Core = Zuzi::QEL::MetaCore;
 
-// --- The start
+// --- Start
 
 void ClientManager::InitCompatibility() {
     GlobalData::Instance().Platform = EnumPlatformType::MobilePhone;
@@ -50,7 +50,7 @@ using Record = std::shared_ptr<Core::Message::CoreEvent>;
 
 void OnCoreEvent(const Record& event) {
     if (!event) return;
-    // Scripts that hear of the new space find its players.
+    // Create the NetworkSetting before scripts get this event: they may ask it for the space's players.
     if (event->type == Core::Message::CoreEventType::EnterSpace) NetworkSetting::Instance();
     ClientManager::SendCoreEvent(event->type, event->data, true);
 }
@@ -61,12 +61,13 @@ void OnInternalCoreEvent(const Record& event) {
     using Own = Internal::Message::CoreEventType;
     const bool added = event->type == Type::PlayerAdd, left = event->type == Type::PlayerLeave;
     if (!added && !left) return ClientManager::SendCoreEvent(event->type, event->data, false);
-    if (const auto player = event->data.Record<Core::NetworkPlayer>())
+    if (const auto player = event->data.GetShared<Core::NetworkPlayer>())
         ClientManager::SendCoreEvent(ToString(added ? Own::PlayerAdd : Own::PlayerLeave),
                                      std::make_shared<NetworkPlayer>(player), false);
 }
 
-/// Made once, since only copies of a handler can be taken away again.
+/// The next two functions return the handlers for the client's events. Each returns the same delegate every
+/// time: Unsubscribe() doesn't recognise a new delegate for the same function.
 const engine::Delegate<void(const Record&)>& GlobalHandler() {
     static const engine::Delegate<void(const Record&)> handler(&OnCoreEvent);
     return handler;
@@ -95,12 +96,13 @@ void ClientManager::SendCoreEvent(const std::string& type, const engine::Payload
     static int depth = 0;
     CoreEvent outer = std::exchange(*coreEvent, CoreEvent{type, data});
     ++depth;
-    engine::Guarded(type, [&] {
+    engine::CatchAndLog(type, [&] {
         engine::MessageBus::Get().Post(global ? ToString(Global::Message::Type::CoreEvent)
                                               : ToString(Internal::Message::Type::InternalCoreEvent),
                                        coreEvent);
     });
-    // A listener caused this event: those behind it still get the one that it heard.
+    // A listener may send another event, which overwrites `coreEvent`. After such a nested event, restore the
+    // outer one for its remaining listeners.
     if (--depth > 0) *coreEvent = std::move(outer);
 }
 

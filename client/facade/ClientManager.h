@@ -9,18 +9,19 @@
 
 namespace Telvo::VR::Vask {
 
-/// Sets up what scene scripts use, and tells them what happens: every event of the session is posted once
-/// more under the names that scripts know, with the facade's players in place of the session's.
+/// Connects scene scripts with the client. Creates the objects that scripts use, and passes the client's
+/// events on to scripts. When a player arrives or leaves, the event for scripts contains a
+/// Vask::NetworkPlayer instead of the client's own NetworkPlayer.
 class ClientManager : public Singleton2<ClientManager> {
 public:
     using CoreEvent = Global::Message::CoreEvent;
 
-    // --- Steps of the start, in this order
+    // --- Start and shutdown, in the order of the calls
 
     static void AddCompatibilityListener();
     static void InitCompatibility();
     static void InitCompatibilitySdk(engine::SceneObject& boot);
-    /// Whenever the own player was made.
+    /// Sets GlobalData::Me to the local player. Call this whenever the client has created a new local player.
     static void InitCompatibilityGlobalDataMe();
     static void RemoveCompatibilityListener();
 
@@ -28,7 +29,8 @@ public:
 
     static void InitCompatibilityPlayerNaviController();
     static void InitCompatibilityPlayerJoystickController();
-    /// All events travel in one record, which is good for the listener's call only.
+    /// Posts an event to scripts. Listeners mustn't keep the CoreEvent after their call, because the next
+    /// event reuses the object.
     static void SendCoreEvent(const std::string& type, const engine::Payload& data, bool global);
     RtcClient* GetRtcClient() const { return rtcClient.Get(); }
     RtcManager* GetRtcManager() const { return rtcManager.Get(); }

@@ -9,17 +9,18 @@
 
 namespace Telvo::VR::Vask {
 
-/// What scene scripts find out about the client and its user.
+/// Data about the client and the user, for scene scripts.
 class GlobalData : public Singleton<GlobalData> {
 public:
-    /// MobilePhone on every device, once the client has begun.
+    /// Always MobilePhone once the client has started, so it doesn't tell which device the user has.
     EnumPlatformType Platform = EnumPlatformType::VR;
-    /// The session module's to fill in, like the next two.
+    // The next two fields are only for scripts: the client doesn't set them.
     std::shared_ptr<UserInfo> CurrentUser;
     bool AllowSkiffApp = false;
-    /// The hosts that video screens in the world play from.
+    /// Web hosts from which video screens in the world may play films. If the list is empty, all hosts are
+    /// allowed.
     std::vector<std::string> PlayerWhiteDomains;
-    /// The own player; none before it stands in a space.
+    /// The local player; null until the user has entered a space.
     std::shared_ptr<NetworkPlayer> Me;
     std::string Pipeline = "lumo";
 };

@@ -27,7 +27,7 @@ void VaskBaseUI::OnCreated() {
     window->playerCanMove = playerCanMove;
     window->hasModel = hasModel;
     window->uiMode = uiMode;
-    // Scripts set their handlers after the component is there.
+    // Forward the event instead of copying its handlers, because scripts add their handlers later.
     window->onOutsideClick = {this, [this] { onOutsideClick.Raise(); }};
     window->VRUiLocationType = VRUiLocationType;
     window->isSocketPanel = isSocketPanel;

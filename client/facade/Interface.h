@@ -4,14 +4,14 @@
 #include "client/ui/BaseUI.h"
 #include "client/ui/events/UIHandlers.h"
 
-// Windows and pointers as scene scripts know them.
+// Classes with which scene scripts open windows and get pointer events.
 
 namespace Telvo::VR::Vask {
 
-/// Asks whoever shows windows to show one.
+/// Lets scripts open and close windows. To do so, posts the messages UIOpen and UIClose on the message bus.
 class UICanvas : public Singleton2<UICanvas> {
 public:
-    /// Half of its width, once it has begun.
+    /// Half of the canvas's width; 0 before OnStarted().
     float canvasW = 0;
 
     void Open(engine::SceneObject* window);
@@ -22,7 +22,8 @@ public:
     BOOST_DESCRIBE_CLASS(UICanvas, (Singleton2<UICanvas>), (), (), ())
 };
 
-/// Hears clicks by way of the toolkit's own handler.
+/// Calls `onClick` for each click on its object. The clicks come from the client's own UIClickHandler, which
+/// is added to the object if it's missing.
 class UIClickHandler : public engine::Component, public engine::ui::ClickHandler {
 public:
     engine::Delegate<void(engine::ui::PointerData&)> onClick;
@@ -38,7 +39,8 @@ public:
 
 using Zuzi::QEL::UI::Protocol::UIMode;
 
-/// Makes its object a window of the UI when it's created. Does nothing beside a BaseUI.
+/// Turns its object into a window: adds a BaseUI, the client's own component for windows, with the settings
+/// below. Does nothing if the object has a BaseUI already.
 class VaskBaseUI : public engine::Component {
 public:
     using VRUILocationType = Zuzi::QEL::UI::Protocol::VRUILocationType;
@@ -48,7 +50,7 @@ public:
     engine::Event<> onOutsideClick;
     VRUILocationType VRUiLocationType = VRUILocationType::Location2Dof;
     bool isSocketPanel = false;
-    /// Counts for UIMode::Window alone.
+    /// Used only if `uiMode` is UIMode::Window.
     Zuzi::QEL::UI::Protocol::WindowConf windowConf;
 
     void OnCreated() override;

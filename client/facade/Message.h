@@ -3,9 +3,9 @@
 #include "client/core/CoreEvent.h"
 #include "client/core/Message.h"
 
-// The messages that scene scripts post and hear: names and what they bring. A name's text is the topic on the
-// message bus, or the type of a core event, so every letter counts, the wrong ones too. What looks like the
-// session's own record is that record.
+// Names and payloads of the messages between scene scripts and the client. Each name is also used as text:
+// as a topic of the message bus, as the type of a CoreEvent, or as the type of an RpcCall. So don't correct
+// misspelt names. Payload types that are imported with `using` are the client's own.
 // clang-format off
 #define FACADE_INTERNAL_TOPICS(NAME) \
     NAME(InternalCoreEvent) NAME(LoadScene) NAME(GetAccountInfo) NAME(AnonymousLogin) NAME(AccountLogin) \
@@ -166,7 +166,7 @@ using Core::VoiceForbid;
 using Core::World;
 using Core::WorldSpaceInfo;
 
-/// Unlike the session's, which asks for a voice.
+/// Speech as audio data. Don't confuse this with Global::Message::TTS, which requests speech for a text.
 struct TTS {
     std::string type;
     std::vector<uint8_t> data;
@@ -225,7 +225,8 @@ using Core::SyncObject;
 using Core::SyncPlayerPose;
 using Core::TTS;
 
-/// The answer brings the facade's object.
+/// Request to create a networked object. Like the client's own CreateObject, but `response` gets the facade's
+/// NetworkObject.
 struct CreateObject {
     uint32_t staticid = 0;
     engine::Ref<engine::Transform> parent;

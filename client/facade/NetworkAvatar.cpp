@@ -21,7 +21,7 @@ void NetworkAvatar::InitNewNetworkAvatar() {
     twin.headObject = headObject;
     twin.hairObject = hairObject;
     twin.modelAnim = modelAnim;
-    // Scripts listen once the avatar is there.
+    // Forward these events instead of copying their handlers, because scripts add their handlers later.
     twin.OnStartMoveSpeed = {this, [this](float speed) { OnStartMoveSpeed.Raise(speed); }};
     twin.OnStartMove = {this, [this] { OnStartMove.Raise(); }};
     twin.OnStopMove = {this, [this] { OnStopMove.Raise(); }};

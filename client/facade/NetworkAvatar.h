@@ -6,7 +6,8 @@
 
 namespace Telvo::VR::Vask {
 
-/// A player's body as scene scripts know it. Everything here goes to its twin when it is created.
+/// Gives scene scripts access to a player's avatar. The client's own component for avatars is on the same
+/// scene object. OnCreated() finds or adds it, and copies the hooks and settings below to it.
 class NetworkAvatar : public NetworkObject {
 public:
     using CoreAvatar = Zuzi::QEL::MetaCore::NetworkAvatar;
@@ -28,9 +29,10 @@ public:
 
     bool OnFaceChanged = true;
     std::string name;
-    /// The twin's own record; an empty one without a twin.
+    /// Returns the server's data about the player, which `newNetworkAvatar` has. Returns an empty PlayerInfo
+    /// if `newNetworkAvatar` is null.
     const Defines::PlayerInfo& PlayerInfomation() const;
-    /// The twin begins with 5, whatever stands here.
+    /// Has no effect: the value in `newNetworkAvatar` is always reset to 5.
     float speedFactor = 5;
     bool IsSelf = false;
 
@@ -48,7 +50,7 @@ protected:
     CoreObject& FindTwin() override { return *Owner().GetOrAddComponent<CoreAvatar>(); }
 };
 
-/// Something that offers functions of its own, such as a door.
+/// A networked object that offers actions to the user, such as a door.
 class NetworkTransferNPC : public NetworkObject {
 public:
     using CoreNPC = Zuzi::QEL::MetaCore::NetworkTransferNPC;

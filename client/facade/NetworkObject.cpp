@@ -14,17 +14,19 @@ void NetworkObject::InitNewNetworkObject() {
     m_linked = &twin;
     SetNetworkObject(&twin);
 
-    m_relays = {twin.OnReceiveVarPool.Subscribe(
-                    {this, [this](const CoreObject::VarPoolRecord& pool,
-                                  uint64_t time) { OnReceiveVarPool.Raise(pool, time); }}),
-                twin.OnReceiveClientFunction.Subscribe({this,
-                                                        [this](const Defines::ClientFunctionList& functions) {
-                                                            OnReceiveClientFunction.Raise(functions);
-                                                        }}),
-                twin.OnIDChanged.Subscribe({this, [this](uint64_t id) { Id = id; }}),
-                twin.OnStaticChanged.Subscribe({this, [this](bool isStatic) { IsStatic = isStatic; }})};
+    m_subscriptions = {
+        twin.OnReceiveVarPool.Subscribe(
+            {this, [this](const CoreObject::VarPoolRecord& pool,
+                          uint64_t time) { OnReceiveVarPool.Raise(pool, time); }}),
+        twin.OnReceiveClientFunction.Subscribe({this,
+                                                [this](const Defines::ClientFunctionList& functions) {
+                                                    OnReceiveClientFunction.Raise(functions);
+                                                }}),
+        twin.OnIDChanged.Subscribe({this, [this](uint64_t id) { Id = id; }}),
+        twin.OnStaticChanged.Subscribe({this, [this](bool isStatic) { IsStatic = isStatic; }})};
 
-    // The session may have hooked in since the first time.
+    // If this isn't the first call, copy only the hooks that aren't null: other code may have set the others
+    // in `twin`.
     const auto hand = [again](auto& to, const auto& hook) {
         if (hook || !again) to = hook;
     };
@@ -36,7 +38,8 @@ void NetworkObject::InitNewNetworkObject() {
     hand(twin.OnTweenMoveCompleteCallback, OnTweenMoveCompleteCallback);
     hand(twin.OnTweenUpdateCallback, OnTweenUpdateCallback);
 
-    // A script may add this to something that the world has placed already.
+    // If a script adds this component to an object that already has an id from the server, copy the ids and
+    // flags from `twin`.
     if (!again && Id == 0 && twin.Id != 0) {
         Id = twin.Id;
         StaticId = twin.StaticId;
@@ -84,8 +87,8 @@ void NetworkObject::SetOwner(Response response) {
     if (Twin())
         Twin()->SetOwner(std::move(response));
     else
-        engine::Tell(response, Zuzi::QEL::MetaCore::NetworkErrorCode::LocalError,
-                     Zuzi::QEL::MetaCore::Text("There is no object in the world"));
+        engine::CallHook(response, Zuzi::QEL::MetaCore::NetworkErrorCode::LocalError,
+                         Zuzi::QEL::MetaCore::Text("The object doesn't exist in the world"));
 }
 
 void NetworkObject::DestorySelf() {

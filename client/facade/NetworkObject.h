@@ -13,11 +13,12 @@ namespace Telvo::VR::Vask {
 namespace Defines = Zuzi::QEL::World::Protocol::Defines;
 using Zuzi::QEL::MetaCore::NetworkObjectType;
 
-/// What scene scripts know of something that stands in the world.
+/// Gives scene scripts access to a networked object, which also exists on the world server.
 ///
-/// The session works with another object on the same scene object, the twin, which is found or added when
-/// this one is created. What scripts ask for here goes to the twin; what the twin hears is told here. Without
-/// a twin an operation does nothing.
+/// This component doesn't talk to the server itself. A second component on the same scene object does that:
+/// the client's own NetworkObject, called the twin here. OnCreated() finds or adds the twin. Calls from
+/// scripts are passed on to the twin, and the twin's events are raised here again. Without a twin, most
+/// functions do nothing.
 class NetworkObject : public engine::Component {
 public:
     using CoreObject = Zuzi::QEL::MetaCore::NetworkObject;
@@ -28,7 +29,9 @@ public:
     engine::Event<const CoreObject::VarPoolRecord&, uint64_t /*timeStamp*/> OnReceiveVarPool;
     engine::Event<const Defines::ClientFunctionList&> OnReceiveClientFunction;
 
-    // The twin gets these as they are when it is linked, and no later ones. An avatar's twin gets none.
+    // The next seven hooks take effect only when InitNewNetworkObject() copies them to Twin(). So call that
+    // function after you have changed a hook. OnCreated() also calls it, except in a NetworkAvatar or a
+    // ReelcastPlayer.
     Hook<engine::Vector3, engine::Quaternion> OnApplyTransform;
     Hook<engine::Vector3> OnApplyScale;
     Hook<const std::string& /*cmd*/> OnReceiveInteractionUpd;
@@ -37,18 +40,20 @@ public:
     Hook<> OnTweenMoveCompleteCallback;
     Hook<> OnTweenUpdateCallback;
 
-    /// The script's own note; the twin knows who the owner is.
+    /// For scripts' own use; the client doesn't set this. Twin()->OwnerId is the real owner.
     uint64_t OwnerId = 0;
     uint64_t Id = 0;
     uint64_t StaticId = 0;
     bool Inited = false;
     bool IsStatic = true;
 
-    /// None before it is linked, and once the twin is gone.
+    /// Returns the component that connects this object to the world server. Null before
+    /// InitNewNetworkObject(), and after that component was destroyed.
     CoreObject* Twin() const { return newNetworkObject.Get(); }
     void SetNetworkObject(CoreObject* no) { newNetworkObject = engine::Ref<CoreObject>(no); }
-    /// Finds or adds the twin, gives it the settings and hooks, and listens to it. Doing it again hands over
-    /// what has been set since, and leaves alone what the session has made of the twin.
+    /// Finds or adds Twin(), subscribes to its events, and copies this object's ids, flags and hooks to it.
+    /// Later calls copy neither `Inited` nor hooks that are null here, because other code may have set these
+    /// in Twin().
     void InitNewNetworkObject();
 
     engine::Vector3 Position() const;
@@ -61,13 +66,15 @@ public:
     void TweenMove(float minSecs, float maxDistance);
 
     const QELBase::Proto::GameObject::MsgGameObjectID& GetMsgGameObjectID();
-    /// Links first when that hasn't been done.
+    /// Sends a text command to this object on the server. Calls InitNewNetworkObject() first if Twin() is
+    /// null.
     void SendInteractionRequest(const std::string& cmd, Response response = nullptr);
-    /// Without a twin the answer is LocalError.
+    /// Asks the server to make the user the owner of the object. If Twin() is null, calls `response` with
+    /// LocalError.
     void SetOwner(Response response = nullptr);
     void DestorySelf();
 
-    // For scripts that make a kind of their own.
+    // Scripts can override the next six functions in classes of their own. The client doesn't call them.
     virtual void ReceiveInteractionUpd(const std::string& /*cmd*/) {}
     virtual void ReceiveIntimacyDoUpdSrc(const std::string& /*actName*/) {}
     virtual void ReceiveIntimacyDoUpdDst(const std::string& /*actName*/) {}
@@ -80,13 +87,14 @@ public:
     BOOST_DESCRIBE_CLASS(NetworkObject, (engine::Component), (StaticId, IsStatic), (), ())
 
 protected:
-    /// Of this one's own kind, added where there is none.
+    /// Returns the CoreObject on the same scene object, or adds one. Subclasses override this to use a
+    /// subclass of CoreObject.
     virtual CoreObject& FindTwin() { return *Owner().GetOrAddComponent<CoreObject>(); }
 
 private:
     engine::Ref<CoreObject> newNetworkObject, m_linked;
-    /// What listens to the twin.
-    std::array<engine::Subscription, 4> m_relays;
+    /// Subscriptions to the events of Twin().
+    std::array<engine::Subscription, 4> m_subscriptions;
 };
 
 }  // namespace Telvo::VR::Vask

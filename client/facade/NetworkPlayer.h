@@ -9,16 +9,20 @@
 
 namespace Telvo::VR::Vask {
 
-/// A player as scene scripts know one: a handle to the session's. Two handles of one player are two objects.
+/// A handle to a player, for scene scripts. The player itself is an object of the client's own class
+/// NetworkPlayer. Several handles may stand for the same player, so compare NetworkId, not pointers.
 class NetworkPlayer : public std::enable_shared_from_this<NetworkPlayer> {
 public:
     using CorePlayer = Zuzi::QEL::MetaCore::NetworkPlayer;
 
-    // Players of their own, which the session doesn't know.
+    /// Creates a new player instead of a handle to an existing one. The rest of the client doesn't know the
+    /// new player.
     explicit NetworkPlayer(uint64_t networkId, std::string hashId = {}, bool isSelf = false);
-    /// Hears when it gets on a vehicle, until OnDestroy().
+    /// Also creates a new player that the rest of the client doesn't know. Keeps `BindInfo` and
+    /// `bBindVehicle` up to date until OnDestroy() is called.
     static std::shared_ptr<NetworkPlayer> Make(CorePlayer::PlayerRecord info, bool isSelfPlayer);
-    /// Of one that is there. Its avatar is none when that has no part of the facade.
+    /// Creates a handle to `newPlayer`. `Avatar` stays null if the player has no avatar yet, or if the
+    /// avatar's object has no Vask::NetworkAvatar.
     explicit NetworkPlayer(std::shared_ptr<CorePlayer> newPlayer);
 
     const std::shared_ptr<CorePlayer> newNetworkPlayer;
@@ -35,10 +39,11 @@ public:
 
     void RegistPlayerEvent();
     void UnRegistPlayerEvent() { m_binding.End(); }
-    /// A copy: the world goes on writing to its own.
+    /// Returns a copy of `info`, because the client keeps changing the original.
     static std::shared_ptr<VehicleBindInfo> ToVehicleBindInfo(const std::shared_ptr<VehicleBindInfo>& info);
     void OnBindStatusChanged(bool isBindVehicle, const std::shared_ptr<VehicleBindInfo>& bindInfo);
-    /// Who lets go of one that hears calls this.
+    /// Stops updating BindInfo and bBindVehicle. Make() and RegistPlayerEvent() start these updates; after
+    /// either of them, call this before you release the player.
     void OnDestroy() { UnRegistPlayerEvent(); }
 
 private:

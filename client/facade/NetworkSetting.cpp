@@ -14,7 +14,9 @@ namespace {
 
 using CoreSetting = Zuzi::QEL::MetaCore::NetworkSetting;
 
-/// Links the templates and puts them where the session looks for them.
+/// Adds `templates` to `table`, from which the client creates networked objects. Also adds the client's own
+/// NetworkObject to each template. Skips templates without the scripts' NetworkObject, and passes their names
+/// to `complain`.
 void Register(const std::vector<engine::Asset<engine::Template>>& templates,
               Zuzi::QEL::MetaCore::NetworkObjectTable& table, void (*complain)(const std::string& name)) {
     for (const auto& one : templates) {
@@ -25,12 +27,13 @@ void Register(const std::vector<engine::Asset<engine::Template>>& templates,
             continue;
         }
         object->InitNewNetworkObject();
-        table.ObjectPrefabsDict[{object->StaticId, CoreSetting::Instance()->SkinOf(object->Id)}] = one;
+        table.ObjectPrefabsDict[{object->StaticId, CoreSetting::Instance()->NpcSkinId(object->Id)}] = one;
     }
 }
 
-/// There is one registry of a kind: a second one would put the scene's things away, where the world doesn't
-/// find them.
+/// Returns the client's own `Registry` component, or adds one to `owner` if there is none. There must be only
+/// one: a second registry would put the scene's objects into its own pool, where the client doesn't look for
+/// them.
 template <typename Registry>
 engine::Ref<Registry> FindOrAdd(engine::SceneObject& owner,
                                 const std::vector<engine::Asset<engine::Template>>& templates) {
@@ -42,7 +45,7 @@ engine::Ref<Registry> FindOrAdd(engine::SceneObject& owner,
 
 }  // namespace
 
-// --- Of a scene
+// --- Templates and players of a scene
 
 std::shared_ptr<NetworkPlayer> NetworkSetting::Me() { return GlobalData::Instance().Me; }
 
@@ -67,7 +70,8 @@ void NetworkSetting::Init() {
         const bool isKnown = object->GetComponent<NetworkObject::CoreObject>() || !registry.Inited;
         object->SetActive(true);
         if (object) object->SetActive(false);
-        // A registry that has begun before walks the scene no more.
+        // SetActive(true) has added a CoreObject to this object. `registry` had collected the scene's
+        // CoreObjects before that, so add the new one to its pool here.
         if (!object || isKnown) continue;
         if (const auto twin = object->GetComponent<NetworkObject::CoreObject>())
             registry.RecycleObject(twin.Get());
@@ -84,7 +88,7 @@ const std::vector<std::shared_ptr<NetworkPlayer>>& NetworkSetting::GetAllPlayer(
     return Players;
 }
 
-// --- Of all scenes
+// --- Templates for all scenes, and the server's time
 
 void NetworkSettingGlobal::OnCreated() {
     newNetworkSettingGlobal = FindOrAdd<CoreSetting>(Owner(), ObjectPrefabs);

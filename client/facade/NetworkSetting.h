@@ -9,8 +9,8 @@
 
 namespace Telvo::VR::Vask {
 
-/// A scene's templates for what stands in the world, and the players around. There is one once a space has
-/// been entered.
+/// Has the templates for a scene's networked objects, and the list of other players. If the scene contains no
+/// NetworkSetting, one is created when the user enters the space.
 class NetworkSetting : public Singleton2<NetworkSetting> {
 public:
     using CoreSetting = Zuzi::QEL::MetaCore::NetworkSetting;
@@ -20,9 +20,11 @@ public:
     engine::Ref<CoreSetting> newNetworkSetting;
 
     static std::shared_ptr<NetworkPlayer> Me();
-    /// New handles with each call; the list stays the same and shows the latest.
+    /// Returns the other players in the space. Each call fills the same list again with new NetworkPlayer
+    /// objects.
     const std::vector<std::shared_ptr<NetworkPlayer>>& GetAllPlayer();
-    /// Hands the templates over, and wakes the scene's hidden objects for a moment, so that they are known.
+    /// Adds the templates in `ObjectPrefabs` to the client's own NetworkSetting. Also activates the scene's
+    /// inactive networked objects for a moment: NetworkObject::OnCreated() then connects them to the client.
     void Init();
 
     void OnCreated() override;
@@ -34,7 +36,7 @@ private:
     std::vector<std::shared_ptr<NetworkPlayer>> Players;
 };
 
-/// Templates that every space may use.
+/// Templates for networked objects that every space may use.
 class NetworkSettingGlobal : public Singleton2<NetworkSettingGlobal> {
 public:
     using CoreSetting = Zuzi::QEL::MetaCore::NetworkSettingGlobal;
@@ -51,7 +53,7 @@ public:
     BOOST_DESCRIBE_CLASS(NetworkSettingGlobal, (Singleton2<NetworkSettingGlobal>), (ObjectPrefabs), (), ())
 };
 
-/// The server's time, as it was at the last frame.
+/// Has the server's time in milliseconds, updated once per frame.
 class NetworkManager : public Singleton2<NetworkManager> {
 public:
     uint64_t SvrTimestamp = 0;

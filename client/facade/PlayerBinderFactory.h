@@ -3,7 +3,8 @@
 #include "client/facade/Records.h"
 #include "engine/scene/SceneObject.h"
 
-// Marks that scripts put on players and look for. What moves a player is the session's business.
+// Components that mark players, so that scripts can find them. Only scripts add these components. Unlike the
+// client's own components with the same names, they do nothing else.
 
 inline namespace OwnSymbols {
 
@@ -31,7 +32,8 @@ class OtherPlayerBinder_MobilePhone : public OtherPlayerBinder {
 struct PlayerBinderFactory {
     inline static bool EnableVR = true;
 
-    /// None for no object.
+    /// The next two functions add the marker component for the platform `Type` and return it. They return
+    /// null if the object is null.
     static engine::Component* AddSelfPlayerBinder(engine::SceneObject* Player, EnumPlatformType Type) {
         if (!Player) return nullptr;
         if (Type == EnumPlatformType::VR && EnableVR)

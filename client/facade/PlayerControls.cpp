@@ -42,7 +42,7 @@ void PlayerJoystickController::SetPlayerMoveAndRotateState(bool moveState, bool 
     if (impl) impl->SetPlayerMoveAndRotateState(moveState, lookState);
 }
 
-// --- Looking
+// --- Camera
 
 void PlayerThirdCamera::OnFrame() {
     if (!impl) return;
@@ -75,7 +75,7 @@ void PlayerThirdCamera::ResetPerspective() {
     if (impl) impl->ResetPerspective();
 }
 
-// --- Finding ways
+// --- Navigation
 
 float PlayerNaviController::GetDistToDst(Vector3, Vector3, std::vector<Vector3>& path) {
     path.clear();

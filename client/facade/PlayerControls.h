@@ -5,12 +5,13 @@
 #include <vector>
 
 #include "client/facade/NetworkAvatar.h"
-#include "client/facade/OwnInstance.h"
+#include "client/facade/ScriptSingleton.h"
 #include "client/player/control/PlayerJoystickController.h"
 #include "client/player/control/PlayerSetting.h"
 
-// The own player's walk and view as scene scripts know them. What does the work stands on the rig's object;
-// where it doesn't, an operation does nothing and answers 0, false or none.
+// Components with which scene scripts control the user's walking and camera. PlayerJoystickController and
+// PlayerThirdCamera pass calls on to the client's own components with the same names, on the same object. If
+// the object doesn't have them, all functions except static ones do nothing and return 0, false or null.
 
 namespace Telvo::VR::Vask {
 
@@ -21,7 +22,7 @@ public:
     using Core = Zuzi::QEL::MetaCore::PlayerJoystickController;
     enum class UserInteractionOperationSet : int32_t { MOVE, LOOK, ZOOM };
 
-    // For scripts among themselves.
+    // The fields from here to `opSet` are only for scripts, which share values through them.
     engine::Ref<Zuzi::QEL::MetaCore::AbstractJoystick> moveJoystick;
     float moveSpeed = 5, moveJoystickLimit = 0.01f, offset = 2, PixelScalingFactor = 5;
     float rotateSpeed = 200, rotSpeed = 10, headRotationLimit = 90, rotLerpSpeedMax = 15,
@@ -61,9 +62,10 @@ class PlayerThirdCamera : public engine::Component {
 public:
     using Core = Zuzi::QEL::MetaCore::PlayerThirdCamera;
 
-    /// Where a script wants to look, in degrees. Each new value turns the camera once.
+    /// Camera angles in degrees, for scripts to set. A new value is applied only once, so the user can still
+    /// turn the camera afterwards.
     float _rotationX = 0, _rotationY = 0;
-    // For scripts among themselves.
+    // The fields from here to `TransparentCtrl` are only for scripts, which share values through them.
     bool ForceOverrideDistance = false, HidePlayer = false;
     float Smooth = 10, MinDistance = 0.2f, MinShowDistance = 0.4f;
     engine::Vector3 CamOffset{0, 0, -2};
@@ -92,16 +94,16 @@ public:
 
 private:
     engine::Ref<Core> impl;
-    /// As they last went to the camera.
+    /// Values of `_rotationX` and `_rotationY` that were last passed to the camera.
     float rotationX = 0, rotationY = 0;
 };
 
-/// Places the own player, and says what it is moved with.
-class PlayerSetting : public OwnInstance<PlayerSetting, Zuzi::QEL::MetaCore::PlayerSetting> {
+/// Places the local player, and chooses the input devices that move it.
+class PlayerSetting : public ScriptSingleton<PlayerSetting, Zuzi::QEL::MetaCore::PlayerSetting> {
     BOOST_DESCRIBE_CLASS(PlayerSetting, (Zuzi::QEL::MetaCore::PlayerSetting), (), (), ())
 };
 
-/// Kept for scripts that ask for it: there are no maps to find ways on.
+/// Exists only for scripts that use this class. There are no navigation meshes, so it never finds a path.
 class PlayerNaviController : public engine::Component {
 public:
     using Arrived = engine::Delegate<void(bool)>;

@@ -7,7 +7,7 @@
 #include "client/core/ObjectRecords.h"
 #include "client/core/SessionRecords.h"
 
-// The records and numbers that scene scripts work with: the session's own, under the names of the facade.
+// Makes the client's own data types available to scene scripts, in the namespace that scripts use.
 
 namespace Telvo::VR::Vask {
 

@@ -13,8 +13,8 @@
 
 namespace QELBase::Compatibility {
 
-/// A service as the class that it is, for scripts that want more than its interface. None when somebody else
-/// provides it.
+/// Gives scripts access to the implementation of a service, which has more functions than the interface.
+/// Instance() returns null if another class than `Service` implements the service.
 template <typename Service, typename Interface>
 class ServiceAccess {
 public:
@@ -35,7 +35,7 @@ struct FriendSDK : ServiceAccess<World::FriendService, World::Protocol::IFriendS
 struct MessageSDK : ServiceAccess<World::MessageService, World::Protocol::IMessageService> {};
 struct PhoneSDK : ServiceAccess<World::PhoneService, World::Protocol::IPhoneService> {};
 struct WorldSDK : ServiceAccess<World::WorldService, World::Protocol::IWorldService> {
-    /// For scripts among themselves.
+    /// For scripts only: the client neither raises this event nor subscribes to it.
     decltype(QELBase::Plugin::WorldSDK::WorldEvent) WorldEvent;
 };
 
@@ -43,7 +43,7 @@ struct WorldSDK : ServiceAccess<World::WorldService, World::Protocol::IWorldServ
 
 namespace Telvo::VR::Vask::Utils {
 
-/// The client's log lines. Whether there is a log is not for scripts to say.
+/// Writes to the client's log. Scripts can't turn the log on or off, so SetLogEnabled() does nothing.
 class LoggerUtils {
     using Core = APPFramework::Utility::LoggerUtils;
 

@@ -10,97 +10,101 @@
 
 namespace Telvo::VR::Vask {
 
-/// Passes calls on to the one object of the session's class, once that is there.
+/// Base class that passes calls on to the client's own singleton `Core`. If that singleton doesn't exist,
+/// calls do nothing and return default values.
 template <typename Core>
 class Forwarder : public engine::Component {
 protected:
     template <typename Method, typename... Args>
-    static auto Ask(Method method, const Args&... args) {
+    static auto QueryCore(Method method, const Args&... args) {
         using Answer = std::remove_cvref_t<decltype((std::declval<Core&>().*method)(args...))>;
         return Core::IsInstanceValid() && Core::Instance() ? Answer((*Core::Instance().*method)(args...))
                                                            : Answer();
     }
     template <typename Method, typename... Args>
-    static void Tell(Method method, const Args&... args) {
+    static void CallCore(Method method, const Args&... args) {
         if (Core::IsInstanceValid() && Core::Instance()) (*Core::Instance().*method)(args...);
     }
 };
 
-/// The user's voice as scene scripts know it; see the session's class of the same name for what each does.
-/// Before that one is there, wishes are dropped and answers are those of silence.
+/// Controls voice chat and calls, for scene scripts. See the client's own RtcClient.
 class RtcClient : public Forwarder<Zuzi::QEL::Rtc::RtcClient> {
 public:
     using Core = Zuzi::QEL::Rtc::RtcClient;
     using Data = Core::Data;
     using Result = Core::Result;
 
-    // For scripts among themselves.
+    // Scripts share values with each other through the next two fields. The client doesn't use them.
     PhoneCallInfo phoneInfo;
     std::string phoneCallID;
 
-    bool GetQRTCIsLogin() const { return Ask(&Core::GetQRTCIsLogin); }
-    bool GetPhoneIsLogin() const { return Ask(&Core::GetPhoneIsLogin); }
-    void LoginBgRoom() { Tell(&Core::LoginBgRoom); }
-    void EnableNearVolume() { Tell(&Core::EnableNearVolume); }
-    void DisableNearVolume() { Tell(&Core::DisableNearVolume); }
-    void EnableBGM() { Tell(&Core::EnableBGM); }
-    void DisableBGM() { Tell(&Core::DisableBGM); }
-    void StartPhone() { Tell(&Core::StartPhone); }
-    void StopPhone() { Tell(&Core::StopPhone); }
-    float GetVoiceRange() const { return Ask(&Core::GetVoiceRange); }
-    void SetVoiceRange(float range) { Tell(&Core::SetVoiceRange, range); }
-    int32_t GetVoiceVolume() const { return Ask(&Core::GetVoiceVolume); }
-    void SetVoiceVolume(int32_t volume) { Tell(&Core::SetVoiceVolume, volume); }
-    // Without naming a room, the microphone is the near room's and the speaker is the call's.
-    bool GetMicrophoneEnable(bool isPhone = false) const { return Ask(&Core::GetMicrophoneEnable, isPhone); }
+    bool GetQRTCIsLogin() const { return QueryCore(&Core::GetQRTCIsLogin); }
+    bool GetPhoneIsLogin() const { return QueryCore(&Core::GetPhoneIsLogin); }
+    void LoginBgRoom() { CallCore(&Core::LoginBgRoom); }
+    void EnableNearVolume() { CallCore(&Core::EnableNearVolume); }
+    void DisableNearVolume() { CallCore(&Core::DisableNearVolume); }
+    void EnableBGM() { CallCore(&Core::EnableBGM); }
+    void DisableBGM() { CallCore(&Core::DisableBGM); }
+    void StartPhone() { CallCore(&Core::StartPhone); }
+    void StopPhone() { CallCore(&Core::StopPhone); }
+    float GetVoiceRange() const { return QueryCore(&Core::GetVoiceRange); }
+    void SetVoiceRange(float range) { CallCore(&Core::SetVoiceRange, range); }
+    int32_t GetVoiceVolume() const { return QueryCore(&Core::GetVoiceVolume); }
+    void SetVoiceVolume(int32_t volume) { CallCore(&Core::SetVoiceVolume, volume); }
+    // The next four functions apply to the current phone call if `isPhone` is true, otherwise to the voice
+    // room for nearby players. Mind the defaults: microphone functions use the room, speaker functions the
+    // call.
+    bool GetMicrophoneEnable(bool isPhone = false) const {
+        return QueryCore(&Core::GetMicrophoneEnable, isPhone);
+    }
     void SetMicrophoneEnable(bool enable, bool isPhone = false) {
-        Tell(&Core::SetMicrophoneEnable, enable, isPhone);
+        CallCore(&Core::SetMicrophoneEnable, enable, isPhone);
     }
-    bool GetSpeakerEnable(bool isPhone = true) const { return Ask(&Core::GetSpeakerEnable, isPhone); }
+    bool GetSpeakerEnable(bool isPhone = true) const { return QueryCore(&Core::GetSpeakerEnable, isPhone); }
     void SetSpeakerEnable(bool enable, bool isPhone = true) {
-        Tell(&Core::SetSpeakerEnable, enable, isPhone);
+        CallCore(&Core::SetSpeakerEnable, enable, isPhone);
     }
-    void SetMuteUser(int64_t id, bool isMute) { Tell(&Core::SetMuteUser, id, isMute); }
+    void SetMuteUser(int64_t id, bool isMute) { CallCore(&Core::SetMuteUser, id, isMute); }
     void ReportFriendPhoneData(const std::string& p3001, const std::string& p3003, const std::string& p3004) {
-        Tell(&Core::ReportFriendPhoneData, p3001, p3003, p3004);
+        CallCore(&Core::ReportFriendPhoneData, p3001, p3003, p3004);
     }
 
     BOOST_DESCRIBE_CLASS(RtcClient, (engine::Component), (), (), ())
 };
 
-/// Whom the user hears, likewise.
+/// Controls whom the user hears and how loud, for scene scripts. See the client's own RtcManager.
 class RtcManager : public Forwarder<Zuzi::QEL::Rtc::RtcManager> {
 public:
     using Core = Zuzi::QEL::Rtc::RtcManager;
 
     int32_t voiceVolume = -1;
 
-    int32_t CHANNELCOUNT() const { return Ask(&Core::CHANNELCOUNT); }
-    int32_t PLAYERCOUNT() const { return Ask(&Core::PLAYERCOUNT); }
-    int32_t NEARVOLUME() const { return Ask(&Core::NEARVOLUME); }
-    int32_t MIXERVOLUME() const { return Ask(&Core::MIXERVOLUME); }
-    bool IsEnterMeeting() const { return Ask(&Core::IsEnterMeeting); }
-    std::vector<int64_t> MeetingSpeakerList() const { return Ask(&Core::MeetingSpeakerList); }
-    float LIMITDISTANCE() const { return Ask(&Core::LIMITDISTANCE); }
-    void SetLIMITDISTANCE(float value) { Tell(&Core::SetLIMITDISTANCE, value); }
-    int32_t MEETINGNEARVOLUMEPERCENT() const { return Ask(&Core::MEETINGNEARVOLUMEPERCENT); }
-    void SetMEETINGNEARVOLUMEPERCENT(int32_t value) { Tell(&Core::SetMEETINGNEARVOLUMEPERCENT, value); }
-    bool ENABLENEARVOICE() const { return Ask(&Core::ENABLENEARVOICE); }
-    void SetENABLENEARVOICE(bool value) { Tell(&Core::SetENABLENEARVOICE, value); }
-    void EnterConference() { Tell(&Core::EnterConference); }
-    void LeaveConference() { Tell(&Core::LeaveConference); }
-    void SwitchConference() { Tell(&Core::SwitchConference); }
-    void EnterMeeting() { Tell(&Core::EnterMeeting); }
-    void LeaveMeeting() { Tell(&Core::LeaveMeeting); }
+    int32_t CHANNELCOUNT() const { return QueryCore(&Core::CHANNELCOUNT); }
+    int32_t PLAYERCOUNT() const { return QueryCore(&Core::PLAYERCOUNT); }
+    int32_t NEARVOLUME() const { return QueryCore(&Core::NEARVOLUME); }
+    int32_t MIXERVOLUME() const { return QueryCore(&Core::MIXERVOLUME); }
+    bool IsEnterMeeting() const { return QueryCore(&Core::IsEnterMeeting); }
+    std::vector<int64_t> MeetingSpeakerList() const { return QueryCore(&Core::MeetingSpeakerList); }
+    float LIMITDISTANCE() const { return QueryCore(&Core::LIMITDISTANCE); }
+    void SetLIMITDISTANCE(float value) { CallCore(&Core::SetLIMITDISTANCE, value); }
+    int32_t MEETINGNEARVOLUMEPERCENT() const { return QueryCore(&Core::MEETINGNEARVOLUMEPERCENT); }
+    void SetMEETINGNEARVOLUMEPERCENT(int32_t value) { CallCore(&Core::SetMEETINGNEARVOLUMEPERCENT, value); }
+    bool ENABLENEARVOICE() const { return QueryCore(&Core::ENABLENEARVOICE); }
+    void SetENABLENEARVOICE(bool value) { CallCore(&Core::SetENABLENEARVOICE, value); }
+    void EnterConference() { CallCore(&Core::EnterConference); }
+    void LeaveConference() { CallCore(&Core::LeaveConference); }
+    void SwitchConference() { CallCore(&Core::SwitchConference); }
+    void EnterMeeting() { CallCore(&Core::EnterMeeting); }
+    void LeaveMeeting() { CallCore(&Core::LeaveMeeting); }
     void AddPlayersToSpeakerWhiteList(const std::vector<int64_t>& uids) {
-        Tell(&Core::AddPlayersToSpeakerWhiteList, uids);
+        CallCore(&Core::AddPlayersToSpeakerWhiteList, uids);
     }
     void RemovePlayersFromSpeakerWhiteList(const std::vector<int64_t>& uids) {
-        Tell(&Core::RemovePlayersFromSpeakerWhiteList, uids);
+        CallCore(&Core::RemovePlayersFromSpeakerWhiteList, uids);
     }
-    void SetMeetingWhiteList(const std::vector<int64_t>& list) { Tell(&Core::SetMeetingWhiteList, list); }
-    void StopSubscribeAllMeetingSpeakers() { Tell(&Core::StopSubscribeAllMeetingSpeakers); }
-    void StopSubscribeAllNearbyPlayers() { Tell(&Core::StopSubscribeAllNearbyPlayers); }
+    void SetMeetingWhiteList(const std::vector<int64_t>& list) { CallCore(&Core::SetMeetingWhiteList, list); }
+    void StopSubscribeAllMeetingSpeakers() { CallCore(&Core::StopSubscribeAllMeetingSpeakers); }
+    void StopSubscribeAllNearbyPlayers() { CallCore(&Core::StopSubscribeAllNearbyPlayers); }
 
     BOOST_DESCRIBE_CLASS(RtcManager, (engine::Component), (), (), ())
 };

@@ -6,17 +6,18 @@
 
 namespace Telvo::APPFramework::Utility {
 
-/// Lives as long as the application: the host of tasks that belong to no scene component, and the answer to
-/// what this build is. `App::Instance()->StartTask(...)` runs a task that outlives scenes.
+/// Runs tasks that must not end when the scene changes: `App::Instance()->StartTask(...)`. The static
+/// functions tell whether this is the client for phones, desktops or headsets.
 class App : public VR::SingletonDontDestroy<App> {
 public:
     enum Type { VR = 1, ANDROID = 2, IOS = 3, WINDOWS = 4, OSX = 5 };
 
-    // Facts of the build profile (the setting `profile`).
+    // All functions below depend on the setting `profile`, not on the real platform. Platform() returns a
+    // Type.
     static int Platform();
-    /// The platform's folder in content paths.
+    /// Returns the platform's folder in the web addresses of content packages: "Windows" or "Android".
     static std::string Target();
-    /// The platform's name as services hear it.
+    /// Returns the platform's name as it's sent to the back end.
     static std::string InternalTarget();
     static bool IsPico() { return false; }
     static bool IsOrbixEditor() { return false; }

@@ -48,9 +48,10 @@ void RegisterFrameworkTypes() {
     engine::ComponentType::Register<Native::DeviceInterface>();
     engine::ComponentType::Register<Global::XRBehaviourOrbix>();
     engine::ComponentType::Register<Internal::InternalXRBehaviourOrbix>();
-    // Scenes may ask for pipeline settings of their own.
+    // Add an asset kind for render pipeline settings, so that a space's package can contain settings for its
+    // scenes.
     engine::AssetKinds::Register<engine::PipelineSettings>(
-        "pipeline", &engine::AssetKinds::Bytes,
+        "pipeline", &engine::AssetKinds::ReadBytes,
         [](std::string bytes, const std::string&) { return engine::PipelineSettings::Load(bytes); });
 }
 

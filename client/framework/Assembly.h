@@ -4,8 +4,9 @@
 
 namespace Telvo::APPFramework {
 
-/// This folder's services and component types.
+/// Returns the list of factories for this folder's services.
 Assembly FrameworkServices();
+/// Registers this folder's component types, and an asset kind for render pipeline settings.
 void RegisterFrameworkTypes();
 
 }  // namespace Telvo::APPFramework

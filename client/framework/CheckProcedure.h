@@ -4,18 +4,19 @@
 
 namespace Telvo::APPFramework::Utility {
 
-/// A step that reports its progress to those who wait for it. Made with std::make_shared, awaited in a task.
+/// Base class for steps that tasks can await and that report their progress. Create them with
+/// std::make_shared.
 class BaseYieldInstruction : public engine::WaitStep {
 public:
     bool m_isDone = false;
-    /// From 0 to 1.
+    /// Progress from 0 to 1.
     float process = 0;
 
     virtual void Update() = 0;
     virtual bool IsDone() = 0;
 };
 
-/// A step that is waited for until it sets `m_isDone`.
+/// A step that runs until `m_isDone` is set to true.
 class CheckProcedure : public BaseYieldInstruction {
 public:
     bool KeepWaiting() override { return !m_isDone; }

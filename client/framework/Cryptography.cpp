@@ -10,7 +10,8 @@ namespace {
 
 constexpr const char* WrongSize = "pem file content is incorrect, Only support the key size is 1024 or 2048";
 
-/// The decoded bytes between the header and footer lines of `forms`.
+/// Removes the header and footer lines from a PEM text and decodes the rest. `forms`: the names that these
+/// lines may contain, such as "PUBLIC KEY".
 std::string DecodePem(std::string text, std::initializer_list<const char*> forms) {
     for (const char* form : forms) {
         for (const char* edge : {"BEGIN", "END"}) {
@@ -21,7 +22,7 @@ std::string DecodePem(std::string text, std::initializer_list<const char*> forms
 }
 
 template <typename Work>
-std::string OrEmpty(const char* complaint, Work&& work) {
+std::string EmptyOnError(const char* complaint, Work&& work) {
     try {
         return work();
     } catch (const std::exception& error) {
@@ -47,20 +48,21 @@ std::string DESHelper::DecryptData(const std::string& b64EncryptedData, const st
 }
 
 std::string RSAHelper::Encript(const std::string& value, const std::string& pemPublicKey) {
-    return OrEmpty("RSAHelper::Encript Exception:", [&] {
+    return EmptyOnError("RSAHelper::Encript Exception:", [&] {
         return engine::ToBase64(engine::EncryptRsa(value, ConvertFromPemPublicKey(pemPublicKey)));
     });
 }
 
 std::string RSAHelper::Decrypt(const std::string& encryptedData, const std::string& pemPrivateKey) {
-    return OrEmpty("RSAHelper::Decrypt Exception:", [&] {
+    return EmptyOnError("RSAHelper::Decrypt Exception:", [&] {
         return engine::DecryptRsa(engine::FromBase64(encryptedData), ConvertFromPemPrivateKey(pemPrivateKey));
     });
 }
 
 engine::RsaKey RSAHelper::ConvertFromPemPublicKey(const std::string& pemFileConent) {
     const std::string bytes = DecodePem(pemFileConent, {"PUBLIC KEY", "RSA PUBLIC KEY"});
-    // Of 1024 bits in both forms, of 2048 in the first.
+    // Accept only three formats, which differ in their length: "RSA PUBLIC KEY" with 1024 bits (140 bytes),
+    // and "PUBLIC KEY" with 1024 bits (162 bytes) or 2048 bits (294 bytes).
     const bool known = bytes.size() == 140 || bytes.size() == 162 || bytes.size() == 294;
     const engine::RsaKey key = known ? engine::ReadRsaPublicKey(bytes) : nullptr;
     if (!key) throw engine::InvalidArgumentError(WrongSize);
@@ -72,7 +74,8 @@ engine::RsaKey RSAHelper::ConvertFromPemPrivateKey(const std::string& pemFileCon
         throw engine::ArgumentMissingError("pemFileConent", "This arg cann't be empty.");
     const engine::RsaKey key =
         engine::ReadRsaPrivateKey(DecodePem(pemFileConent, {"RSA PRIVATE KEY", "PRIVATE KEY"}));
-    // The file's length won't do: leading zeros of its numbers make keys of one size differ.
+    // Check the size of the key itself, not the length of its encoding. The encoding omits leading zeros, so
+    // keys of the same size can differ in length.
     const size_t size = engine::RsaSize(key);
     if (size != 128 && size != 256) throw engine::InvalidArgumentError(WrongSize);
     return key;

@@ -8,14 +8,16 @@ namespace Telvo::VR::Cryptography {
 
 class MD5 {
 public:
-    /// 32 upper-case digits; a file's checksum has lower-case ones.
+    /// Returns the MD5 of `input` as 32 upper-case hexadecimal digits. FileUtils::GetFileMD5() returns
+    /// lower-case ones.
     static std::string Sum(const std::string& input);
 };
 
-/// DES-CBC, for data that others already store this way.
+/// Encrypts and decrypts texts with DES-CBC. Use this only for data that is already stored in this format.
 class DESHelper {
 public:
-    /// The cipher text in Base64. The first 8 characters of `key` count; `iv` has 8 bytes.
+    /// Returns the encrypted text in Base64. EncryptData() and DecryptData() use only the first 8 characters
+    /// of `key`. `iv` must have 8 bytes.
     static std::string EncryptData(const std::string& plainText, const std::string& key,
                                    const std::string& iv);
     static std::string DecryptData(const std::string& b64EncryptedData, const std::string& key,
@@ -25,11 +27,14 @@ public:
 /// RSA with PKCS#1 v1.5 padding and keys of 1024 or 2048 bits.
 class RSAHelper {
 public:
-    /// Both answer the empty text, and log why, when it can't be done.
+    /// If one of the next two functions fails, it logs the reason and returns an empty text. Encrypted texts
+    /// are in Base64.
     static std::string Encript(const std::string& value, const std::string& pemPublicKey);
     static std::string Decrypt(const std::string& encryptedData, const std::string& pemPrivateKey);
 
-    /// Throw an InvalidArgumentError for other key sizes.
+    /// The next two functions read a key from the text of a PEM file. They accept keys of 1024 and 2048 bits,
+    /// but no 2048-bit public key in the format "RSA PUBLIC KEY". For other keys, they throw an
+    /// InvalidArgumentError.
     static engine::RsaKey ConvertFromPemPublicKey(const std::string& pemFileConent);
     static engine::RsaKey ConvertFromPemPrivateKey(const std::string& pemFileConent);
 };

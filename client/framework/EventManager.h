@@ -12,23 +12,27 @@ namespace Protocol {
 
 using MessageHandler = engine::MessageBus::Handler;
 
-/// The message bus with a memory: who subscribes here can cancel everything at once.
+/// Subscribes handlers to the message bus and remembers them, so that ClearAllMessage() can remove all of
+/// them at once.
 class IEventManager : public IService {
 public:
     static Core::ServiceReferenceAttribute Reference() { return {"Event", "Manager"}; }
 
-    /// Counts from the bus's next step, or at once with `rImmediate`.
+    /// The next four functions take effect at the next MessageBus::Update(), or immediately if `rImmediate`
+    /// is true.
     virtual void AddListener(const std::string& rMessageType, const MessageHandler& rHandler) = 0;
     virtual void AddListener(const std::string& rMessageType, const MessageHandler& rHandler,
                              bool rImmediate) = 0;
     virtual void RemoveListener(const std::string& rMessageType, const MessageHandler& rHandler) = 0;
     virtual void RemoveListener(const std::string& rMessageType, const MessageHandler& rHandler,
                                 bool rImmediate) = 0;
-    /// Reaches the subscribers before it returns, or `rDelay` seconds later.
+    /// The next two functions send a message to all of its handlers on the message bus, even if they weren't
+    /// added through this manager. `rDelay` is in seconds; if it's 0, the handlers run before the function
+    /// returns.
     virtual void SendMessage(const std::string& rType, float rDelay = 0) = 0;
     virtual void SendMessageData(const std::string& rType, const engine::Payload& rData,
                                  float rDelay = 0) = 0;
-    /// Cancels exactly the subscriptions made through this manager.
+    /// Removes the handlers that were added through this manager, but no others.
     virtual void ClearAllMessage(bool rImmediate) = 0;
 };
 
@@ -41,7 +45,8 @@ public:
 
 namespace Core {
 
-/// The bookkeeping behind an event manager.
+/// Shared code of EventManager and InternalEventManager: passes all calls to the message bus, and remembers
+/// which handlers were added.
 class CoreEventManager {
 public:
     void AddListener(const std::string& rMessageType, const Protocol::MessageHandler& rHandler,
@@ -60,7 +65,8 @@ private:
 
 namespace Impl {
 
-/// Both managers are the same thing with books of their own.
+/// Implements an event manager with the interface `Interface`. Each manager remembers only the handlers that
+/// were added through it.
 template <typename Interface>
 class EventManagerOf : public Interface {
 public:

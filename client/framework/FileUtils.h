@@ -7,11 +7,13 @@ namespace Telvo::APPFramework::Utility {
 
 class FileUtils {
 public:
-    /// 32 lower-case digits. Throws a FileError when the file can't be read.
+    /// Returns the file's MD5 as 32 lower-case hexadecimal digits. Throws a FileError if the file can't be
+    /// read.
     static std::string GetFileMD5(const std::string& filePath);
-    /// Exactly, letter case included. An unreadable file is logged and matches nothing.
+    /// Returns whether the file's MD5 equals `originMd5`. The comparison is case-sensitive. If the file can't
+    /// be read, logs the error and returns false.
     static bool CheckFileMD5(const std::string& filePath, const std::string& originMd5);
-    /// Tells a full disk from other failures.
+    /// Returns whether `ex` is a FileError that was caused by a full disk.
     static bool IsDiskFull(const std::exception* ex);
 };
 

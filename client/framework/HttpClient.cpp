@@ -7,7 +7,8 @@ namespace Telvo::VR {
 
 namespace {
 
-/// Callers may have encoded already, so "%", "&" and "=" stay.
+/// Percent-encodes characters that an address can't contain. Keeps "%", "&" and "=", because callers may pass
+/// encoded text.
 std::string EscapeForbidden(const std::string& text) {
     return engine::PercentEncode(text, [](unsigned char c) { return c > ' ' && c < 0x7F && c != '#'; });
 }

@@ -8,8 +8,8 @@
 
 namespace Telvo::VR {
 
-/// One GET or POST, with the answer's text handed to a callback on the main thread. Hosts the tasks that
-/// wait.
+/// Sends GET and POST requests and passes the response's text to a callback on the main thread. The requests
+/// run as tasks on this component. If the component's scene is closed, the requests end without a callback.
 class HttpClient : public Singleton2<HttpClient> {
 public:
     using HttpCallBack = std::function<void(const std::string&)>;
@@ -17,8 +17,9 @@ public:
 
     static constexpr const char* URLNULLERRORMESSAGE = "Url is Null";
 
-    /// `Param` becomes the query, as it is written but for what can't stand in an address. `Timeout` in
-    /// seconds; 0 or less: none.
+    /// Sends a GET request. `Param` becomes the query: characters that an address can't contain are
+    /// percent-encoded, but "%", "&" and "=" stay as they are. `Timeout` is in seconds; 0 or less means no
+    /// timeout.
     static void Get(const std::string& Url, const Params& Param, HttpCallBack OnReturn,
                     HttpCallBack OnError = nullptr, int Timeout = 0);
     static void Post(const std::string& Url, const std::string& JsonParam, HttpCallBack OnReturn,

@@ -19,7 +19,8 @@ namespace {
 
 constexpr size_t PieceSize = 512;
 
-/// Appends to a file and reports a full disk or the like as a FileError.
+/// The file that a download is written to. Throws a FileError if it can't be written, for example because the
+/// disk is full.
 class Target {
 public:
     explicit Target(std::string path) : m_path(std::move(path)) {
@@ -35,7 +36,7 @@ public:
     }
     void Append(const char* bytes, size_t count) {
         errno = 0;
-        if (!m_file.write(bytes, static_cast<std::streamsize>(count)).flush()) Fail();
+        if (!m_file.write(bytes, static_cast<std::streamsize>(count)).flush()) ThrowFileError();
         m_size += count;
     }
 
@@ -43,9 +44,9 @@ private:
     void Open(std::ios::openmode mode) {
         errno = 0;
         m_file.open(m_path, std::ios::binary | std::ios::out | mode);
-        if (!m_file) Fail();
+        if (!m_file) ThrowFileError();
     }
-    [[noreturn]] void Fail() { throw engine::FileError::FromErrno(errno, m_path); }
+    [[noreturn]] void ThrowFileError() { throw engine::FileError::FromErrno(errno, m_path); }
 
     std::string m_path;
     std::ofstream m_file;
@@ -58,19 +59,21 @@ std::string ThreadId() {
     return text.str();
 }
 
-void Trace(int step) {
+void LogThreadId(int step) {
     LoggerUtils::Log(engine::Format("Hello I am HttpFileLoader{0}. My Thread ID is :{1}", step, ThreadId()));
 }
 
-/// One run at a time has a file: one that nobody wants any more may still write. For the main thread.
-std::shared_ptr<std::mutex> LockOf(const std::string& path) {
+/// Returns the mutex for a file. Each download keeps the mutex locked while it runs, because a cancelled
+/// download of the same file may still be writing. Main thread only.
+std::shared_ptr<std::mutex> GetFileMutex(const std::string& path) {
     static std::map<std::string, std::weak_ptr<std::mutex>> locks;
     std::shared_ptr<std::mutex> lock = locks[path].lock();
     if (!lock) locks[path] = lock = std::make_shared<std::mutex>();
     return lock;
 }
 
-/// One run on its worker thread. `report` gets the part done and answers whether to go on.
+/// Downloads the file on the calling thread. `report` gets the progress, or -1 if there is none to report,
+/// and returns false if the download was cancelled.
 void Download(const engine::HttpCall& call, const std::string& path,
               const std::function<bool(float)>& report) {
     if (!report(-1)) return;
@@ -85,11 +88,12 @@ void Download(const engine::HttpCall& call, const std::string& path,
     }
     engine::HttpStream stream(patience);
     stream.Open(rest);
-    // A server that ignores the range sends everything from the start.
+    // Start the file again if the server sends all of it (offset 0), although only the missing part was
+    // requested.
     if (stream.Offset() == 0)
         target.Restart();
     else if (stream.Offset() != target.Size())
-        throw engine::NetworkError("The answer begins at another byte");
+        throw engine::NetworkError("The response begins at the wrong byte");
     const double total = static_cast<double>(target.Size() + stream.Length().value_or(0));
     char piece[PieceSize];
     while (const size_t count = stream.Read(piece, sizeof piece)) {
@@ -106,29 +110,31 @@ HttpFileLoader::HttpFileLoader(std::string fileUrl, std::string storePath, Heade
 
 std::shared_ptr<HttpFileLoader> HttpFileLoader::Create(std::string fileUrl, std::string storePath,
                                                        Headers headers) {
-    // The queue must stand before the worker reports to it.
+    // Create the Loom component if it doesn't exist yet. This is only a side effect: the download itself
+    // doesn't need the component.
     VR::Loom::Current();
     if (fileUrl.empty()) throw engine::ArgumentMissingError("fileUrl");
     if (storePath.empty()) throw engine::ArgumentMissingError("storePath");
     const std::shared_ptr<HttpFileLoader> loader(
         new HttpFileLoader(std::move(fileUrl), std::move(storePath), std::move(headers)));
     const bool traces = loader->m_Headers.Empty();
-    if (traces) Trace(1);
-    loader->Begin();
-    if (traces) Trace(2);
+    if (traces) LogThreadId(1);
+    loader->StartDownload();
+    if (traces) LogThreadId(2);
     return loader;
 }
 
-void HttpFileLoader::Begin() {
+void HttpFileLoader::StartDownload() {
     engine::HttpCall call{.url = m_FileUrl, .secureOnly = true};
     for (const auto& [name, value] : m_Headers) call.headers.Set(name, value);
-    // Whoever stops a run may begin the next one before the first hears of it.
-    if (m_unwanted) *m_unwanted = true;
-    m_unwanted = std::make_shared<std::atomic<bool>>(false);
-    std::thread([call, path = m_StorePath, self = weak_from_this(), unwanted = m_unwanted,
-                 file = LockOf(m_StorePath)] {
+    // Cancel the previous download, which may still be running. A caller may have stopped it by setting
+    // `m_isDone`, but Retry() has reset `m_isDone`, maybe before the thread noticed it.
+    if (m_cancelled) *m_cancelled = true;
+    m_cancelled = std::make_shared<std::atomic<bool>>(false);
+    std::thread([call, path = m_StorePath, self = weak_from_this(), unwanted = m_cancelled,
+                 file = GetFileMutex(m_StorePath)] {
         const std::lock_guard lock(*file);
-        Trace(3);
+        LogThreadId(3);
         const auto tell = [&](auto message) {
             VR::Loom::QueueOnMainThread([self, unwanted, message] {
                 const auto loader = self.lock();
@@ -141,23 +147,23 @@ void HttpFileLoader::Begin() {
         std::string error;
         try {
             Download(call, path, [&](float done) {
-                if (done >= 0) tell([done](HttpFileLoader& loader) { loader.Progressed(done); });
+                if (done >= 0) tell([done](HttpFileLoader& loader) { loader.OnProgress(done); });
                 return !self.expired() && !*unwanted;
             });
         } catch (const std::exception& failure) {
             error = failure.what();
             LoggerUtils::LogError(error);
         }
-        tell([error](HttpFileLoader& loader) { loader.Ended(error); });
+        tell([error](HttpFileLoader& loader) { loader.OnEnded(error); });
     }).detach();
 }
 
-void HttpFileLoader::Progressed(float done) {
+void HttpFileLoader::OnProgress(float done) {
     process = done;
     if (m_Process) m_Process(process);
 }
 
-void HttpFileLoader::Ended(const std::string& error) {
+void HttpFileLoader::OnEnded(const std::string& error) {
     ErrorMessage = error;
     m_isDone = true;
     if (!error.empty()) return;
@@ -168,7 +174,7 @@ void HttpFileLoader::Ended(const std::string& error) {
 void HttpFileLoader::Retry() {
     ErrorMessage.clear();
     m_isDone = false;
-    Begin();
+    StartDownload();
 }
 
 }  // namespace Telvo::APPFramework::Utility

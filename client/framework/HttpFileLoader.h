@@ -10,48 +10,50 @@
 
 namespace Telvo::APPFramework::Utility {
 
-/// Downloads one address into one file on a worker thread, going on where an earlier try stopped.
+/// Downloads a file on a worker thread. If an earlier download was interrupted, continues where it stopped.
 ///
 ///     const auto loader = HttpFileLoader::Create(url, path);
 ///     loader->RegiestProcessCallback([](float done) { ... });
 ///     co_await loader;
 ///     if (!loader->ErrorMessage.empty()) loader->Retry();
 ///
-/// The callbacks run on the main thread. A failed run keeps the bytes that it got. The download ends silently
-/// when nobody holds the loader any more, or when `m_isDone` is set before its end.
+/// The callbacks run on the main thread. If the download fails, the file keeps the bytes that have arrived.
+/// To cancel the download, release all references to the loader or set `m_isDone`. No callback runs after
+/// that.
 class HttpFileLoader : public CheckProcedure, public std::enable_shared_from_this<HttpFileLoader> {
 public:
     using Headers = engine::OrderedMap<std::string, std::string>;
 
-    /// For the answer and for each piece of it, in milliseconds.
+    /// Timeout in milliseconds: for the response headers, and then again for each piece of the body.
     static inline int TIME_OUT = 5000;
 
-    /// Begins at once. Throws an ArgumentMissingError for an empty address or path.
+    /// Creates a loader and starts the download. Throws an ArgumentMissingError if the address or the path is
+    /// empty.
     static std::shared_ptr<HttpFileLoader> Create(std::string fileUrl, std::string storePath,
                                                   Headers headers = {});
 
-    /// Empty, or why the run ended. Complete once the wait is over.
+    /// Reason why the download has failed, or empty if it has succeeded. Set when the download ends.
     std::string ErrorMessage;
 
-    /// After a successful end.
+    /// Sets a callback for the end of a successful download.
     void RegiestCompleteCallback(std::function<void()> callback) { m_Complete = std::move(callback); }
-    /// After each piece, with the part done.
+    /// Sets a callback that gets the progress, from 0 to 1, whenever a piece of the file has arrived.
     void RegiestProcessCallback(std::function<void(float)> callback) { m_Process = std::move(callback); }
-    /// Starts again after the run has ended.
+    /// Starts the download again after it has failed or was cancelled.
     void Retry();
 
 private:
     HttpFileLoader(std::string fileUrl, std::string storePath, Headers headers);
-    void Begin();
-    void Progressed(float done);
-    void Ended(const std::string& error);
+    void StartDownload();
+    void OnProgress(float done);
+    void OnEnded(const std::string& error);
 
     const std::string m_FileUrl, m_StorePath;
     const Headers m_Headers;
     std::function<void()> m_Complete;
     std::function<void(float)> m_Process;
-    /// Ends the run that is under way.
-    std::shared_ptr<std::atomic<bool>> m_unwanted;
+    /// Flag that cancels the running download when it's set to true. Each download has its own flag.
+    std::shared_ptr<std::atomic<bool>> m_cancelled;
 };
 
 }  // namespace Telvo::APPFramework::Utility

@@ -5,7 +5,8 @@
 
 #include "engine/base/JsonData.h"
 
-/// The lenient getters for a node that may be none: then every answer is the fallback.
+/// Reads members of JSON nodes that may be null. A null node gives the same result as a missing member: null,
+/// false, 0 or the default.
 class JsonExtension {
 public:
     using JsonData = engine::JsonData;
@@ -28,7 +29,7 @@ public:
     static float ToFloat(const JsonData& data) { return data.ToFloat(); }
     static bool ToBool(const JsonData& data) { return data.ToBool(); }
 
-    /// Only of an Int node; 0 in every other case, a number written as text included.
+    /// Returns the value if its kind is Int, otherwise 0. Even a string that contains a number gives 0.
     static int32_t GetInt(const JsonData* data, std::string_view key) {
         const JsonData* child = GetValue(data, key);
         return child && child->GetKind() == JsonData::Kind::Int ? child->AsInt() : 0;

@@ -12,7 +12,7 @@ void LoggerUtils::FormatLog(engine::Severity type, std::string_view msg, std::st
         type == engine::Severity::Error || type == engine::Severity::Warning || type == engine::Severity::Log;
     if (!known || !logger.Passes(type)) return;
     char time[16];
-    // Not the application's clock: other threads log, too, while that ends.
+    // Don't use the application's own clock: other threads may log while the application is being destroyed.
     const std::tm now = engine::Clock::LocalTime(std::time(nullptr) * 1000);
     std::strftime(time, sizeof time, "[%H:%M:%S]", &now);
     if (tag.empty()) {

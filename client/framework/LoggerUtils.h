@@ -8,11 +8,11 @@
 
 namespace Telvo::APPFramework::Utility {
 
-/// The client's log lines: local time, an optional coloured tag, the message. Nothing is written while the
-/// shared logger is off, as it is after start-up.
+/// Writes log lines with the local time, an optional coloured tag and the message. The client disables the
+/// shared logger after its start; from then on, nothing is written unless the setting `log` is "always".
 class LoggerUtils {
 public:
-    /// Colours by the names that log viewers know.
+    /// Colours for tags. Log viewers know them by these names.
     enum Colour { white, black, teal, cyan, lightblue, purple, orange, olive, brown, maroon, red, yellow };
 
     static void SetLogEnabled(bool isEnable) { engine::Logger::Shared().SetEnabled(isEnable); }
@@ -27,20 +27,20 @@ public:
     static void LogError(std::string_view msg, std::string_view tag = "", Colour color = white) {
         FormatLog(engine::Severity::Error, msg, tag, color);
     }
-    /// Writes nothing for other severities than these three.
+    /// Writes a log line. Ignores lines whose severity `type` isn't Log, Warning or Error.
     static void FormatLog(engine::Severity type, std::string_view msg, std::string_view tag, Colour color);
 };
 BOOST_DESCRIBE_ENUM(LoggerUtils::Colour, white, black, teal, cyan, lightblue, purple, orange, olive, brown,
                     maroon, red, yellow)
 
-/// The same colours for session modules.
+/// Another name for LoggerUtils::Colour. Downloaded modules use this name.
 using ColourProtocol = LoggerUtils::Colour;
 
 }  // namespace Telvo::APPFramework::Utility
 
 namespace Telvo::VR {
 
-/// Plain log lines that begin with one fixed mark.
+/// Writes log lines that all begin with the text `identified`, without time and tag.
 class DebugWrapper {
 public:
     static inline std::string identified = "[DebugWrapper] ";

@@ -12,7 +12,7 @@ engine::Maybe<Loom> Loom::Current() {
 }
 
 void Loom::Initialize() {
-    if (_current || !engine::Application::Exists() || !engine::Application::Get().Playing()) return;
+    if (_current || !engine::Application::Exists() || !engine::Application::Get().IsRunning()) return;
     engine::SceneObject* object = engine::SceneObject::Create("Loom");
     object->AddComponent<Loom>();
     object->SurviveSceneLoads();

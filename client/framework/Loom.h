@@ -7,24 +7,25 @@
 
 namespace Telvo::VR {
 
-/// The way between worker threads and the main one.
+/// Runs functions on the main thread or on worker threads.
 ///
-/// The queue itself is the engine's, so that queueing from a worker never touches the scene: it works before
-/// this component exists and is dropped quietly after the application has quit.
+/// Worker threads can queue functions for the main thread even before this component exists, because the
+/// queue belongs to the engine. After the application has quit, queued functions are dropped silently.
 class Loom : public engine::Component {
 public:
-    /// Worker actions that run at the same time.
+    /// Maximum number of RunAsync() functions that run at the same time.
     static constexpr int maxThreads = engine::WorkPool::Threads;
 
-    /// Makes the component on first use; none when the application isn't playing. Main thread only.
+    /// Returns the component, which is created on first use. Returns null if the application isn't running.
+    /// Main thread only.
     static engine::Maybe<Loom> Current();
     static void Initialize();
 
-    /// Runs `action` in the next frame, or in the first one at least `time` seconds of frame time later. Any
-    /// thread.
+    /// Queues `action` for the main thread, which runs queued functions once a frame. `time` is the minimum
+    /// delay in seconds of game time. Can be called from any thread.
     static void QueueOnMainThread(std::function<void()> action, float time = 0);
-    /// Runs `a` on one of the engine's threads for short work, after those that came earlier. An error ends
-    /// only that action and is logged. Any thread.
+    /// Queues `a` for the engine's worker threads, which are only for short work. They start functions in the
+    /// order of the calls. If a function throws, the error is logged. Can be called from any thread.
     static void RunAsync(std::function<void()> a) { engine::WorkPool::Shared().Run(std::move(a)); }
 
     void OnCreated() override { _current = this; }

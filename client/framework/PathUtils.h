@@ -6,20 +6,23 @@
 
 namespace Telvo::APPFramework::Utility {
 
-/// Where shipped and downloaded files are.
+/// Paths of shipped and downloaded files.
 class PathUtils {
 public:
-    /// The address of a file shipped with the application; a request can read it on every platform.
+    /// Returns the location of a file that was shipped with the client: a path or a URL, depending on the
+    /// platform. Read the file with GetDataFromStreamingAssets().
     static std::string GetStreamingFilePath(const std::string& filename);
     static std::string GetPersistentDataPath(const std::string& filename);
-    /// Reads a shipped file and blocks until it's there. None, with a log line, when that fails.
+    /// Returns the contents of a shipped file, and blocks until they are read. If that fails, logs a line and
+    /// returns std::nullopt.
     static std::optional<std::string> GetDataFromStreamingAssets(const std::string& filePath);
     static std::string GetAssetsPath(const std::string& name) { return "mobile/" + name; }
 };
 
 }  // namespace Telvo::APPFramework::Utility
 
-/// Folders for what a user saves, one set for each signed-in player. All are made when missing.
+/// Folders for files that the user saves. Missing folders are created. Each signed-in player has separate
+/// folders for textures, videos, shares and templates.
 class PathUtils {
 public:
     static std::string GetPersistentDataPath(const std::string& filename);
@@ -30,6 +33,7 @@ public:
     static std::string ShareFolderPath() { return FolderUnderSaveData("Shares"); }
     static std::string UserCacheFloderPath() { return FolderUnderSaveData("Templates"); }
 
-    /// The signed-in player's network id, 0 without one. The session sets it.
+    /// Sets the function that returns the network id of the signed-in player, or 0 if nobody is signed in.
+    /// The player's folders are named after this id. Called by NetworkManager.
     static void SetPlayerId(uint64_t (*playerId)());
 };

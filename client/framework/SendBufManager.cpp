@@ -11,15 +11,15 @@ SendBufManager& SendBufManager::Ins() {
 
 SendBufManager::SendBufManager() {
     for (int i = 0; i < DefaultCapacity; ++i)
-        m_fresh.push_back(std::make_shared<std::vector<uint8_t>>(DefaultSize));
+        m_free.push_back(std::make_shared<std::vector<uint8_t>>(DefaultSize));
 }
 
 SendBufManager::Buffer SendBufManager::GetBuf(size_t size) {
     std::lock_guard lock(m_mutex);
     const auto fits = [&](const Buffer& buffer) { return buffer->size() >= size; };
-    if (const auto found = std::find_if(m_fresh.begin(), m_fresh.end(), fits); found != m_fresh.end()) {
+    if (const auto found = std::find_if(m_free.begin(), m_free.end(), fits); found != m_free.end()) {
         m_used.push_back(*found);
-        m_fresh.erase(found);
+        m_free.erase(found);
     } else {
         m_used.push_back(std::make_shared<std::vector<uint8_t>>(size));
         ++m_made;
@@ -29,7 +29,7 @@ SendBufManager::Buffer SendBufManager::GetBuf(size_t size) {
 
 void SendBufManager::ReleaseBuf(const Buffer& buf) {
     std::lock_guard lock(m_mutex);
-    if (std::erase(m_used, buf) > 0) m_fresh.push_back(buf);
+    if (std::erase(m_used, buf) > 0) m_free.push_back(buf);
 }
 
 void SendBufManager::ReleaseAll() { throw engine::NotImplementedError("SendBufManager.ReleaseAll"); }

@@ -5,8 +5,8 @@
 #include <mutex>
 #include <vector>
 
-/// Reusable byte buffers for senders on any thread, for downloaded modules. Buffers stay for the whole
-/// process.
+/// Pool of reusable byte buffers, for downloaded modules that send data. Any thread can get and release
+/// buffers. The pool keeps them until the process ends.
 class SendBufManager {
 public:
     using Buffer = std::shared_ptr<std::vector<uint8_t>>;
@@ -18,18 +18,18 @@ public:
 
     SendBufManager();
 
-    /// May be longer than asked.
+    /// Returns a buffer with at least `size` bytes.
     Buffer GetBuf(size_t size);
-    /// Ignores a buffer that isn't handed out.
+    /// Returns a buffer to the pool. Does nothing if the buffer isn't in use.
     void ReleaseBuf(const Buffer& buf);
-    /// Not provided: throws a NotImplementedError.
+    /// Not implemented: always throws a NotImplementedError.
     void ReleaseAll();
 
-    /// Buffers made because none was free or long enough.
+    /// Returns how many buffers were created because no free one was large enough.
     int ObjCount() const { return m_made; }
 
 private:
     std::mutex m_mutex;
-    std::vector<Buffer> m_fresh, m_used;
+    std::vector<Buffer> m_free, m_used;
     int m_made = 0;
 };

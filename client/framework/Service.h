@@ -8,7 +8,7 @@
 
 namespace Telvo::APPFramework::Core {
 
-/// Names a service: its module and its name there, compared without regard to case.
+/// Identifies a service by the name of its module and its own name. Comparisons ignore case.
 class ServiceReferenceAttribute {
 public:
     /// Throws an ArgumentMissingError for an empty module or name.
@@ -22,7 +22,7 @@ private:
     std::string m_module, m_name;
 };
 
-/// What a fetcher provides.
+/// Identifies the service that a factory (fetcher) creates. Result of the fetcher's function Provider().
 struct ServiceProviderAttribute {
     ServiceProviderAttribute(std::string module, std::string name)
         : Reference(std::move(module), std::move(name)) {}
@@ -39,7 +39,7 @@ public:
 
 namespace Telvo::APPFramework::Protocol {
 
-/// The base of every service interface. An interface names itself in a static function:
+/// Base class of all service interfaces. Each interface identifies itself with a static function:
 ///
 ///     class ITeaService : public IService {
 ///     public:
@@ -66,8 +66,9 @@ public:
 
 namespace Telvo::APPFramework::Core {
 
-/// Creates the one object of a service on first use and keeps it. A fetcher says what it provides the way an
-/// interface does, and stands in its folder's table of services (see ServiceManager.h):
+/// Base class for fetchers, the factories of services. Creates the service on first use and keeps it. A
+/// fetcher has a static function Provider(), which returns the same names as the interface's Reference(). To
+/// register a fetcher, add it to the list in its folder's Assembly.cpp.
 ///
 ///     class TeaServiceFetcher : public CachedServiceFetcher<ITeaService> {
 ///     public:

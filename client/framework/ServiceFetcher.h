@@ -6,7 +6,8 @@
 
 namespace Telvo::APPFramework::Core {
 
-/// The fetcher of a service that needs nothing to be made. It provides what the interface names:
+/// Factory (fetcher) that creates its service with the default constructor of `Implementation`. Provider()
+/// returns the names from the interface's Reference():
 ///
 ///     class TeaServiceFetcher : public ServiceFetcher<ITeaService, TeaService> {};
 template <typename Interface, typename Implementation>

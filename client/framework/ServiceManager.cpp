@@ -24,7 +24,9 @@ bool ServiceReferenceAttribute::operator==(const ServiceReferenceAttribute& othe
 
 namespace {
 
-/// By the interface's full name, since a type's address differs between loaded modules.
+/// Returns the registered fetchers, which are the factories of services. The keys are the full names of the
+/// services' interfaces. They aren't type_info objects, since loaded modules may have different ones for the
+/// same interface.
 std::unordered_map<std::string, std::shared_ptr<Protocol::IServiceFetcher>>& Fetchers() {
     static auto& fetchers = *new std::unordered_map<std::string, std::shared_ptr<Protocol::IServiceFetcher>>;
     return fetchers;

@@ -11,13 +11,15 @@ namespace Telvo::APPFramework {
 
 namespace Core {
 
-/// What the registry knows of a fetcher class.
+/// Describes a fetcher, a factory class for one service, so that ServiceManager can register it.
 struct FetcherClass {
     std::string fullName;
-    /// None when the class has no generic base over a service.
+    /// Full name of the service's interface. If the fetcher class doesn't define the type `Interface`, this
+    /// is std::nullopt, and the registration fails.
     std::optional<std::string> interfaceName;
     std::optional<ServiceReferenceAttribute> reference;
-    /// Only classes with this key are registered by a module's walk.
+    /// Result of the fetcher's Provider(), or std::nullopt if the class has no such function.
+    /// RegisterServiceByAssembly() skips the class in that case.
     std::optional<ServiceProviderAttribute> provider;
     std::function<std::shared_ptr<Protocol::IServiceFetcher>()> make;
 
@@ -38,7 +40,8 @@ struct FetcherClass {
 
 }  // namespace Core
 
-/// A code module's fetcher classes in the order in which it declares them.
+/// The services of one folder of the client, or of one script module. `fetchers` lists the factories that
+/// create them, in the order in which they are registered.
 struct Assembly {
     std::string name;
     std::vector<Core::FetcherClass> fetchers;
@@ -47,23 +50,25 @@ struct Assembly {
     static Assembly Of(std::string name) {
         return {std::move(name), {Core::FetcherClass::Of<Fetchers>()...}};
     }
-    /// With another module's behind its own.
+    /// Returns this assembly with the fetchers of `other` appended.
     Assembly With(const Assembly& other) && {
         fetchers.insert(fetchers.end(), other.fetchers.begin(), other.fetchers.end());
         return std::move(*this);
     }
 };
 
-/// From a service's interface to the one object behind it. Main thread only.
+/// Finds the service for an interface. There is only one object of each service. Main thread only.
 ///
 ///     const auto tea = ServiceManager::Get<ITeaService>();
 class ServiceManager {
 public:
-    /// Adds a module to those that RegisterServiceStatic registers.
+    /// Adds an assembly, whose services RegisterServiceStatic() will register.
     static void AddAssembly(Assembly assembly);
-    /// Once at start-up, before any service is fetched.
+    /// Registers the services of all added assemblies. Call this once at the start, before any service is
+    /// used.
     static void RegisterServiceStatic();
-    /// The first error ends the walk and reaches the caller; what was registered before it stays.
+    /// Registers the assembly's services. If one of them can't be registered, throws and skips the rest. The
+    /// services before it stay registered.
     static void RegisterServiceByAssembly(const Assembly& assembly);
     static void RegisterServiceInternal(const Core::FetcherClass& fetcherClass,
                                         std::shared_ptr<Protocol::IServiceFetcher> serviceFetcher);
@@ -72,7 +77,7 @@ public:
         RegisterServiceInternal(Core::FetcherClass::Of<Fetcher>(), std::move(serviceFetcher));
     }
 
-    /// Throws a CoreException when nobody provides the interface.
+    /// Returns the service. Throws a CoreException if there is none for this interface.
     template <typename T>
     static std::shared_ptr<T> Get() {
         std::shared_ptr<T> service;

@@ -17,7 +17,7 @@ engine::Component* SingletonPlace::Search(bool (*isOne)(engine::Component&)) {
     return active ? active : inactive;
 }
 
-engine::SceneObject& SingletonPlace::Prepare(const std::string& typeName, bool survives) {
+engine::SceneObject& SingletonPlace::GetOrCreateObject(const std::string& typeName, bool survives) {
     const std::string name = "(singleton) " + typeName;
     if (!object) {
         engine::SceneObject& made = *engine::SceneObject::Create(name);

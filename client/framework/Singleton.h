@@ -8,7 +8,8 @@
 
 namespace Telvo::VR {
 
-/// The one plain object of a kind, made on first use from any thread and kept until the process ends.
+/// Base class for singletons that aren't components. The object is created on first use, on any thread, and
+/// exists until the process ends.
 template <typename T>
 class Singleton {
 public:
@@ -26,40 +27,44 @@ private:
 
 namespace detail {
 
-/// Where a scene singleton lives or will live.
+/// The current instance of a singleton that is a component, and the scene object on which it was found.
 struct SingletonPlace {
     engine::Ref<engine::Component> instance;
     engine::Ref<engine::SceneObject> object;
 
-    /// The one that is known, else one of the loaded scenes, else a new one.
+    /// Returns the current instance. If there is none, looks for one in the loaded scenes, and creates one if
+    /// that finds nothing. `survives`: whether a new instance survives scene loads.
     template <typename T>
     engine::Maybe<T> Get(bool survives) {
-        if (!instance) Fetch<T>(survives);
-        return Existing<T>();
+        if (!instance) FindOrCreate<T>(survives);
+        return ExistingInstance<T>();
     }
     template <typename T>
-    engine::Maybe<T> Existing() const {
+    engine::Maybe<T> ExistingInstance() const {
         return static_cast<T*>(instance.Get());
     }
 
 private:
     template <typename T>
-    void Fetch(bool survives) {
+    void FindOrCreate(bool survives) {
         instance =
             Search([](engine::Component& component) { return dynamic_cast<T*>(&component) != nullptr; });
         if (instance) {
             object = &instance->Owner();
             return;
         }
-        engine::SceneObject& place = Prepare(engine::TypeName<T>(), survives);
-        // The new component may ask for its own instance while it is created.
+        engine::SceneObject& place = GetOrCreateObject(engine::TypeName<T>(), survives);
+        // The new component may call its own Instance() while AddComponent() is still creating it. Search()
+        // already finds it then, so no second one is created.
         const auto found = place.GetComponent<T>();
         instance = found ? found : place.AddComponent<T>();
     }
-    /// An active component of the kind in the loaded scenes, else an inactive one, else none.
+    /// Searches the loaded scenes for a component for which `isOne` returns true. Prefers components on
+    /// active objects. Returns null if there is none.
     static engine::Component* Search(bool (*isOne)(engine::Component&));
-    /// The object for a new one: that of the last one while it still exists.
-    engine::SceneObject& Prepare(const std::string& typeName, bool survives);
+    /// Returns the object for a new instance: the one on which the last instance was found, if it still
+    /// exists, otherwise a new one.
+    engine::SceneObject& GetOrCreateObject(const std::string& typeName, bool survives);
 };
 
 }  // namespace detail
@@ -68,13 +73,14 @@ template <typename T, bool Survives>
 class SceneSingleton : public engine::Component {
 public:
     static engine::Maybe<T> Instance() { return s_place.template Get<T>(Survives); }
-    /// None before anybody needed it, and when it is gone: for those that take their leave.
-    static engine::Maybe<T> Existing() { return s_place.template Existing<T>(); }
-    /// A plain question whether it is set: an instance whose object was destroyed counts until it was
-    /// forgotten.
+    /// Returns the current instance, but never creates one. Null before the first use and after the instance
+    /// was destroyed. Use this to unsubscribe or clean up.
+    static engine::Maybe<T> ExistingInstance() { return s_place.template ExistingInstance<T>(); }
+    /// Returns whether an instance was set and not forgotten by Destroy(). Doesn't check whether the instance
+    /// still exists.
     static bool IsInstanceValid() { return s_place.instance.WasSet(); }
 
-    /// Forgets the singleton, when this is the one; destroys nothing.
+    /// Makes the singleton forget this component, if it's the current instance. Doesn't destroy anything.
     void Destroy() {
         if (s_place.instance == this) s_place.instance = nullptr;
         if (s_place.object == &Owner()) s_place.object = nullptr;
@@ -88,17 +94,19 @@ private:
     inline static detail::SingletonPlace s_place;
 };
 
-/// The one component of a kind: the active one of the loaded scenes, or one on an object of its own, named
-/// "(singleton) " and the type, that is made on first access and goes with its scene. Main thread only.
+/// Base class for components of which there is only one. Instance() finds the component in the loaded scenes.
+/// If there is none, it creates one on a new object, which is named "(singleton) " and the type's name, and
+/// is destroyed with its scene. Main thread only.
 ///
-/// A class that handles its own destruction calls Destroy() there.
+/// A class that overrides OnDestroyed() must call Destroy() there.
 template <typename T>
 class Singleton2 : public SceneSingleton<T, false> {
     using Base = SceneSingleton<T, false>;
     BOOST_DESCRIBE_CLASS(Singleton2, (Base), (), (), ())
 };
 
-/// The same, but the object that it makes survives scene loads; one that is found stays as it is.
+/// Like Singleton2, but an object that Instance() creates survives scene loads. A component that was found in
+/// a scene is still destroyed with that scene.
 template <typename T>
 class SingletonDontDestroy : public SceneSingleton<T, true> {
     using Base = SceneSingleton<T, true>;

@@ -34,7 +34,7 @@ int64_t Utils::TryParseLong(const Target& target) {
 float Utils::TryParseFloat(const Target& target) { return Parse<float>(target, "@WARNING ParseFloatError"); }
 
 std::string Utils::TryParsePerCent(float target) {
-    // Half away from zero, as people round.
+    // Round halves away from zero, as people expect.
     const double tenths = std::round(static_cast<double>(target) * 1000);
     std::string digits = engine::ToText(std::abs(tenths), 0);
     if (digits.size() < 2) digits.insert(0, "0");

@@ -10,14 +10,17 @@
 
 namespace Telvo::APPFramework::Utility {
 
-/// Lenient parsing that tells the log what it couldn't read, and small helpers.
+/// Small helpers, mostly for parsing numbers. If a text isn't a number, the parsing functions log that and
+/// return a default.
 class Utils {
 public:
     using Text = std::optional<std::string>;
 
-    /// What to parse: a text, or anything else by its text form, such as a number or a JSON node.
+    /// A value to parse: a text, or something that is converted to text first, such as a number or a JSON
+    /// node.
     ///
-    /// A missing text doesn't parse. A missing thing, given as a pointer, is nothing to tell the log of.
+    /// If the text is null or isn't a number, the parsing functions log an error and return the default. For
+    /// a null pointer to another value, they return the default without an error.
     class Target {
     public:
         Target() = default;
@@ -53,9 +56,9 @@ public:
     static int64_t TryParseLong(const Target& target);
     static float TryParseFloat(const Target& target);
 
-    /// 0.4567 gives "45.7%".
+    /// Formats a ratio as a percentage with one decimal: 0.4567 gives "45.7%".
     static std::string TryParsePerCent(float target);
-    /// From the last child to the first.
+    /// Destroys all children, from the last to the first.
     static void DestoryAllChild(engine::Transform* target);
     static bool IsNullOrEmpty(const Text& s) { return !s || s->empty(); }
 

@@ -4,10 +4,10 @@
 
 namespace Telvo::Zuzi::QEL::MediaPlayer {
 
-/// The registry of media players.
+/// Returns a list with the factory for this folder's service, IMediaPlayerManager.
 APPFramework::Assembly MediaServices();
 
-/// This folder's component types, and the players that the registry knows.
+/// Registers this folder's component types and its providers of media players.
 void RegisterMediaTypes();
 
 }  // namespace Telvo::Zuzi::QEL::MediaPlayer

@@ -5,8 +5,8 @@
 
 namespace Telvo::Zuzi::QEL::MediaPlayer::Protocol {
 
-/// Makes one kind of player. A provider class names itself in a static function, and stands in its module's
-/// list (see MediaPlayerManager.h):
+/// Creates media players of one kind. Subclasses need a static function Provider() that returns their name,
+/// and have to be registered with MediaPlayerManager::AddAssembly():
 ///
 ///     class TapeProvider : public IMediaPlayerProvider {
 ///     public:
@@ -25,7 +25,7 @@ struct MediaPlayerProviderAttribute {
     std::string Name;
 };
 
-/// Gives players to those who show a film or play a stream:
+/// Creates media players, which play films, sounds and streams:
 ///
 ///     const auto player = ServiceManager::Get<IMediaPlayerManager>()->CreateMediaPlayer(screen, "Vidmo");
 ///     player->targets = {&screen};
@@ -36,12 +36,14 @@ public:
 
     enum class PlayerType : int32_t { PLAYER_CINEVO = 0, PLAYER_X = 1, PLAYER_X_AUDIO = 2 };
 
-    /// For callers that know the kinds by number.
+    /// Adds a player to the object. The types stand for the providers "Cinevo", "Vidmo" and "Vidmo_Audio", in
+    /// this order; any other number selects the default provider.
     virtual engine::Maybe<MediaPlayer> CreateMediaPlayer(engine::SceneObject& go, PlayerType type) = 0;
-    /// Who is asked when the caller names nobody, or nobody known.
+    /// Sets the default provider, which creates the player if the requested provider doesn't exist.
     virtual void SetDefaultProvider(const std::string& name) = 0;
-    /// Adds a player to the object: "Vidmo", "Vidmo_Audio", "Cinevo" or what modules bring. Any other name
-    /// gives the default one. None only when there are no providers at all.
+    /// Adds a player to the object. `preferredProvider` is "Vidmo", "Vidmo_Audio", "Cinevo" or a name that a
+    /// module has registered; any other name selects the default provider. Returns null only if there are no
+    /// providers.
     virtual engine::Maybe<MediaPlayer> CreateMediaPlayer(engine::SceneObject& go,
                                                          const std::string& preferredProvider) = 0;
 };

@@ -28,9 +28,9 @@ void MediaPlayer::UpdateRenderTarget() {
     }
 }
 
-void MediaPlayer::CopyPicture(const engine::Asset<engine::Texture>& from,
-                              engine::Asset<engine::RenderTexture>& to, engine::Material* material) {
-    // One smaller size beside the full one keeps a distant screen calm. With more of them it gets soft.
+void MediaPlayer::CopyVideoFrame(const engine::Asset<engine::Texture>& from,
+                                 engine::Asset<engine::RenderTexture>& to, engine::Material* material) {
+    // One additional mip level prevents flickering on distant screens. More levels would blur the video.
     const engine::TextureDescription description{
         .width = from->Width(), .height = from->Height(), .mips = 2, .automaticMips = true};
     if (!to)

@@ -14,7 +14,7 @@
 namespace Telvo::Zuzi::QEL::MediaPlayer {
 
 enum class MediaState : int32_t {
-    /// No media, or still opening.
+    /// No film is open, or the film is still loading.
     NOT_READY = 0,
     READY = 1,
     END = 2,
@@ -25,13 +25,14 @@ enum class MediaState : int32_t {
 };
 BOOST_DESCRIBE_ENUM(MediaState, NOT_READY, READY, END, PLAYING, PAUSED, STOPPED, ERROR)
 
-/// Plays a film, a sound or a live stream, and shows its pictures on things and on UI pictures.
+/// Plays a film, a sound or a live stream, and shows the video on meshes and UI images.
 ///
-/// Made by IMediaPlayerManager, ended with its object. Settings and callbacks given right after that count
-/// from the start. Everything happens on the main thread; times are milliseconds.
+/// Create players with IMediaPlayerManager. Set the fields and event handlers right after that, so that they
+/// are in effect from the start. A player is destroyed with its object. Use players on the main thread only;
+/// event handlers run there, too. All times are in milliseconds.
 class MediaPlayer : public engine::Component {
 public:
-    // Assigning a handler replaces what was there.
+    // For all these events, `=` replaces all handlers and `+=` adds one.
     using VideoResize = engine::Event<>;
     using VideoReady = engine::Event<>;
     using VideoEnd = engine::Event<>;
@@ -39,26 +40,26 @@ public:
     using VideoFirstFrameReady = engine::Event<>;
     using VideoBuffering = engine::Event<>;
     using VideoBufferingEnd = engine::Event<>;
-    /// What the film's maker has written into the stream beside the pictures.
+    /// Raised with user data from the video stream (SEI messages).
     using VideoSeiData = engine::Event<std::span<const uint8_t> /*data*/>;
 
     static constexpr engine::Vector2 scaleFlip{1, -1};
     static constexpr engine::Rectangle uvRectFlip{0, 1, 1, -1}, uvRectNormal{0, 0, 1, 1};
 
-    /// An absolute address, a file's address, or a path below the shipped data.
+    /// Web address, file:// address, or path in the folder of shipped content.
     std::string url;
-    /// Each shows the pictures on its mesh, on its raw image, or on both.
+    /// Objects that show the video: on their MeshRenderer, on their RawImage, or on both.
     std::vector<engine::Ref<engine::SceneObject>> targets;
     bool loop = false;
     bool autoPlay = false;
-    /// The player itself turns the pictures upright, so that targets needn't.
+    /// Whether the player itself flips videos that are upside down. RequiresVerticalFlip() is false then.
     bool autoFlipTexture = false;
-    /// Wishes for the platform's own decoder, where there is a choice.
+    /// Whether to use the platform's own decoder, if the player supports that.
     bool useAndroidMediaPlayer = false;
-    /// The sound comes from the player's object, through an audio source there.
+    /// Whether an AudioSource on the player's object plays the sound, which makes the sound spatial.
     bool useOrbixAudio = false;
-    /// Asked for every web address that a film is fetched from, also by redirects and playlists. Players of
-    /// other makers fetch by themselves and can't ask it.
+    /// Decides which web addresses may be fetched for a film, including redirect targets and the parts of
+    /// playlists. Has no effect on players that use the device maker's SDK, which fetches films by itself.
     engine::AddressCheck allows;
 
     VideoResize OnResize;
@@ -70,31 +71,33 @@ public:
     VideoBufferingEnd OnVideoBufferingEnd;
     VideoSeiData OnVideoSeiData;
 
-    /// Plays once it can if autoPlay is set or Play() was called.
+    /// Opens a film. Once it has loaded, it starts to play if autoPlay is set or Play() was called.
     virtual void Load(const std::string& url) = 0;
     virtual void Play() = 0;
     virtual void Stop() = 0;
     virtual void Pause() = 0;
     virtual void UnLoad() = 0;
     virtual void SeekTo(int32_t position) = 0;
-    /// 1 is full volume.
+    /// Sets the volume; 1 is full volume.
     virtual void SetVolume(float volume) = 0;
-    /// 0 while there is no size.
+    /// GetVideoWidth() and GetVideoHeight() return the video's size in pixels, or 0 while the size isn't
+    /// known.
     virtual int32_t GetVideoWidth() = 0;
     virtual int32_t GetVideoHeight() = 0;
     virtual int32_t GetDuration() = 0;
     virtual int32_t GetCurrentPosition() = 0;
     virtual MediaState GetCurrentState() = 0;
-    /// None before the first picture.
+    /// Returns the texture with the video; null until the first frame has arrived.
     virtual engine::Asset<engine::Texture> GetVideoTexture() = 0;
     virtual bool RequiresVerticalFlip() = 0;
     virtual void LoadWithSeek(const std::string& url, int64_t positionInMilliSeconds) = 0;
-    /// Sound in space by the player itself, as heard by the target of SetWanosTargetTransform.
+    /// Turns on or off the spatial sound that the player computes itself, without an AudioSource.
+    /// SetWanosTargetTransform() sets the listener.
     virtual void SetWanosEnable(bool enable) = 0;
     virtual void SetWanosConfig(const std::string& config) = 0;
     virtual void SetWanosTargetTransform(engine::Transform* transform) = 0;
     virtual void SetAccurateSeek(bool enableAccurateSeek) = 0;
-    /// Bytes that are read at most to learn what a stream holds.
+    /// Sets the maximum number of bytes that are read to find a stream's tracks.
     virtual void SetMaxProbeSize(int64_t maxProbeSize) = 0;
 
     BOOST_DESCRIBE_CLASS(MediaPlayer, (engine::Component),
@@ -104,15 +107,17 @@ public:
                          (), ())
 
 protected:
-    /// Puts the present picture on the targets.
+    /// Shows the current video frame on all `targets`.
     void UpdateRenderTarget();
-    /// Copies what a decoder shows into a picture that lasts, made or resized where needed, and that looks
-    /// well from near and far. The material is for pictures that can't be read like others.
-    static void CopyPicture(const engine::Asset<engine::Texture>& from,
-                            engine::Asset<engine::RenderTexture>& to, engine::Material* material = nullptr);
+    /// Copies a video frame from a decoder's texture to `to`, which is created or resized if necessary. The
+    /// copy doesn't change when the decoder draws the next frame, and it has a second mip level for distant
+    /// screens. Pass a `material` if the decoder's texture can only be read with a special shader.
+    static void CopyVideoFrame(const engine::Asset<engine::Texture>& from,
+                               engine::Asset<engine::RenderTexture>& to,
+                               engine::Material* material = nullptr);
 };
 
-/// Where relative addresses begin.
+/// Returns the folder of shipped content. Relative addresses of films are paths in this folder.
 std::string ShippedMediaPath();
 
 }  // namespace Telvo::Zuzi::QEL::MediaPlayer

@@ -6,7 +6,8 @@ namespace Telvo::Zuzi::QEL::MediaPlayer {
 
 namespace {
 
-/// Those that nobody has needed yet.
+/// Returns the modules that AddAssembly() has added, but whose providers ProviderTypes() hasn't registered
+/// yet.
 std::vector<ProviderAssembly>& AddedAssemblies() {
     static std::vector<ProviderAssembly>& assemblies = *new std::vector<ProviderAssembly>;
     return assemblies;
@@ -39,8 +40,8 @@ const MediaPlayerManager::Classes& MediaPlayerManager::ProviderTypes() {
 void MediaPlayerManager::InitializeProviders() {
     if (std::exchange(_isInitialized, true)) return;
     for (const auto& [name, provider] : m_classes) {
-        // One that can't be made leaves the others alone.
-        engine::Guarded(provider.fullName, [&, &name = name, &make = provider.make] {
+        // If one provider throws an exception, the others are still created.
+        engine::CatchAndLog(provider.fullName, [&, &name = name, &make = provider.make] {
             auto made = make();
             _providers.Set(name, std::move(made));
         });

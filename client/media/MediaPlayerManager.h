@@ -9,7 +9,7 @@
 
 namespace Telvo::Zuzi::QEL::MediaPlayer {
 
-/// What the registry knows of a provider class.
+/// A subclass of IMediaPlayerProvider: its names, and a function that creates an instance.
 struct ProviderClass {
     std::string name, fullName;
     std::function<std::unique_ptr<Protocol::IMediaPlayerProvider>()> make;
@@ -21,7 +21,7 @@ struct ProviderClass {
     }
 };
 
-/// A code module's provider classes in the order in which it declares them.
+/// The media player providers of a code module, in the order in which the module lists them.
 struct ProviderAssembly {
     std::string name;
     std::vector<ProviderClass> providers;
@@ -36,10 +36,12 @@ class MediaPlayerManager : public Protocol::IMediaPlayerManager {
 public:
     using Classes = engine::OrderedMap<std::string, ProviderClass>;
 
-    /// Of the registered classes, unless others are given, which have to stay.
+    /// Creates a manager for the given provider classes, by default all registered ones. `classes` must
+    /// outlive the manager.
     explicit MediaPlayerManager(const Classes& classes = ProviderTypes()) : m_classes(classes) {}
 
-    /// Adds a module's providers for the managers that are made from now on. The first class of a name stays.
+    /// Registers a module's providers, the factories of media players, for all managers that are created
+    /// later. If several providers have the same name, only the first one is used.
     static void AddAssembly(ProviderAssembly assembly);
 
     engine::Maybe<MediaPlayer> CreateMediaPlayer(engine::SceneObject& go, PlayerType type) override;

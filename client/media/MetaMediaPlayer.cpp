@@ -54,7 +54,7 @@ bool MetaMediaPlayer::Allows(const std::string& address) {
     if (player) player->allows = check;
     if (!check || check(address)) return true;
     if (!address.empty())
-        engine::LogWarning("{0} may not play {1}", Owner().Name(), engine::WithoutSecrets(address));
+        engine::LogWarning("{0} isn't allowed to play {1}", Owner().Name(), engine::WithoutSecrets(address));
     return false;
 }
 

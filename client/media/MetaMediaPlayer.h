@@ -4,8 +4,9 @@
 
 namespace Telvo::Zuzi::QEL::MediaPlayer {
 
-/// A player for scenes: placed and set up in scene data, it gets the real one from the registry when it
-/// starts, and hands on what can be asked of it. Changed settings reach the real one in the next frame.
+/// A media player that can be placed in scenes. OnStarted() creates the actual player with
+/// IMediaPlayerManager. From then on, all calls are forwarded to that player, and changed fields are copied
+/// to it once a frame.
 class MetaMediaPlayer : public engine::Component {
 public:
     using VideoResize = MediaPlayer::VideoResize;
@@ -17,13 +18,13 @@ public:
     using VideoBufferingEnd = MediaPlayer::VideoBufferingEnd;
     using VideoSeiData = MediaPlayer::VideoSeiData;
 
-    /// None before the start.
+    /// The actual player, which all calls are forwarded to; null before OnStarted().
     engine::Ref<MediaPlayer> player;
     std::string url;
     std::vector<engine::Ref<engine::SceneObject>> targets;
     bool loop = false;
     bool autoPlay = false;
-    /// See IMediaPlayerManager.
+    /// Name of the provider that creates the actual player; see IMediaPlayerManager.
     std::string preferredProvider;
 
     VideoResize OnResize;
@@ -35,7 +36,8 @@ public:
     VideoBufferingEnd OnVideoBufferingEnd;
     VideoSeiData OnVideoSeiData;
 
-    // Without a player nothing happens, and the answers are 0, NOT_READY, none and false.
+    // While `player` is null, Load() only stores the address in `url`. The other functions below do nothing,
+    // and return 0, NOT_READY, null or false.
     void Load(const std::string& address);
     void Play();
     void Stop();
@@ -51,10 +53,12 @@ public:
     engine::Asset<engine::Texture> GetVideoTexture() const;
     bool RequiresVerticalFlip() const;
 
-    /// Whether it may be played. An address that may not is left out, whoever asks for it. The player holds
-    /// all that the film leads to against the same check.
+    /// Returns true if Check() allows this address; otherwise logs a warning. Forbidden addresses are never
+    /// played, whether they were passed to Load() or assigned to `url`. Also stores the check in
+    /// `player->allows`.
     bool Allows(const std::string& address);
-    /// Whether `url` names what `otherUrl` does, as a path below the shipped data or as a file's address.
+    /// Returns true if both addresses are equal or mean the same file. `url` may be a file:// address or a
+    /// path in the folder of shipped content, and `otherUrl` the file's full path.
     static bool UrlEquals(const std::string& url, const std::string& otherUrl);
 
     void OnStarted() override;
@@ -70,7 +74,8 @@ public:
                          (), ())
 
 protected:
-    /// What may be played from here on.
+    /// Returns the function that decides which addresses may be played from now on. An empty function allows
+    /// all.
     virtual engine::AddressCheck Check() const { return {}; }
 };
 

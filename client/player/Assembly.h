@@ -2,7 +2,8 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// The component types of the own body: rig, controls, view, ways to move.
+/// Registers this folder's components, which move the user, the camera and the hands, so that scenes can
+/// refer to them by name.
 void RegisterPlayerTypes();
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -7,73 +7,81 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Bends an avatar's body after the head and hands of a player with a headset.
+/// Poses an avatar's body so that it follows the tracked head and hands of a player with a headset.
 ///
-/// Beside the NetworkAvatar, whose anchors it follows. The spine leans and turns between head and hips, the
-/// hips go down with the head, and the feet stay where they stand until the body has moved on or turned;
-/// then they step after. It works behind the animator and leaves it the fingers, and the legs of those who
-/// are carried along; whoever sits has it disabled. The body is made as tall as its user, so that its feet
-/// stand on the ground.
+/// Add it to the object of a NetworkAvatar. The body follows the avatar's anchors for head and hands. The
+/// spine leans and turns between head and hips, and the hips sink when the head does. A foot stays in place
+/// until the body has moved away or turned, and then takes a step.
 ///
-/// Knows bodies whose bones have the names of the shipped people's, and that stand upright, facing forward,
-/// when no bone is turned.
+/// Runs after the animator and replaces its pose, except for the fingers. While the avatar is carried, for
+/// example by a vehicle (see PlatformMotion), the legs keep the animator's pose as well. Disable the
+/// component while the avatar sits. The body is scaled to the player's height, so that its feet stand on the
+/// ground.
+///
+/// The bones must have the names that FindBones() looks for. While no bone is rotated, the body must stand
+/// upright and face forward.
 class BodyIK : public engine::Component {
 public:
-    /// What the body moved without taking a step.
+    /// A movement that isn't made by the avatar's own steps, for example a ride on a vehicle: a rotation by
+    /// `turn` about the point `pivot`, then a shift by `way`. All are in world space.
     struct PlatformMotion {
         engine::Vector3 way;
         engine::Quaternion turn;
         engine::Vector3 pivot;
     };
 
-    /// How high the eyes of somebody who stands are, in metres. Whoever is smaller is taken for bent; a
-    /// taller one gets a taller body.
+    /// Eye height of a standing player, in metres. If the player's eyes are lower, the avatar bends; if they
+    /// are higher, its body grows.
     static constexpr float StandingEyes = 1.6f;
 
-    /// What the bones hang on; it stands on the ground.
+    /// Parent of all the body's bones, at ground level.
     engine::Ref<engine::Transform> root;
 
     void AddPlatformMotion(const PlatformMotion& motion);
-    /// The last one.
+    /// Returns the motion that was last passed to AddPlatformMotion().
     const PlatformMotion& Motion() const { return m_motion; }
 
-    /// The world turns others at once, and their bodies follow: of so many degrees that they are behind, the
-    /// rest after `seconds`.
-    static float Settle(float behind, float seconds);
+    /// Spreads the turns of other players over several frames, since the server reports them only twice a
+    /// second. `behind`: degrees that the body still has to turn. Returns the degrees that are left after
+    /// `seconds`.
+    static float EaseTurn(float behind, float seconds);
 
     void OnAfterFrame() override;
-    void OnDisabled() override { LetGo(); }
+    void OnDisabled() override { ResetBones(); }
 
     BOOST_DESCRIBE_CLASS(BodyIK, (engine::Component), (root), (), ())
 
 private:
-    // All places and turns are the root's, in metres, unless they are said to be the world's.
+    // In the rest of this class, positions and rotations are relative to `root`, unless a comment says
+    // otherwise. Positions are in metres: the scale of `root` doesn't apply to them.
 
     struct Bone {
         engine::Ref<engine::Transform> transform;
-        /// From the joint above it, in the model's own size.
+        /// Position relative to the parent joint, in the unscaled model.
         engine::Vector3 offset;
         engine::Vector3 place;
         engine::Quaternion turn;
     };
     struct Arm {
         Bone shoulder, upper, lower, hand;
-        /// From the wrist to the middle of the palm, and how the hand lies on what it holds: fingers forward,
-        /// thumb up.
+        /// Both in the local space of the hand's bone. `palm`: offset from the wrist to the middle of the
+        /// palm. `grip`: rotation whose forward axis points along the fingers, and whose up axis points along
+        /// the thumb.
         engine::Vector3 palm;
         engine::Quaternion grip;
     };
     struct Leg {
         Bone upper, lower, foot;
-        /// In the world, on the ground; `from` is where its step began.
-        engine::Vector3 stands, from;
-        engine::Quaternion faces, facedFrom;
-        /// The part of its step that is done; none while it stands.
+        /// The foot's position and rotation on the ground, in world space: `position` and `rotation` now,
+        /// `from` and `facedFrom` at the start of the current step.
+        engine::Vector3 position, from;
+        engine::Quaternion rotation, facedFrom;
+        /// Progress of the current step, from 0 to 1; std::nullopt while the foot stands.
         std::optional<float> step;
-        /// The ankle as the animator has it.
-        engine::Vector3 shown;
-        engine::Quaternion shownTurn;
-        /// From the ankle forward.
+        /// Position and rotation of the ankle in the animator's pose.
+        engine::Vector3 animatedAnkle;
+        engine::Quaternion animatedTurn;
+        /// Distance from the ankle forward to the toe joint, in the unscaled model.
         float toes = 0;
     };
     struct Pose {
@@ -83,59 +91,65 @@ private:
 
     bool IsReady();
     void FindBones();
-    void LetGo();
-    void Look(float seconds);
+    void ResetBones();
+    void ReadPose(float seconds);
     Pose PoseOf(const engine::Transform& anchor) const;
-    /// Of the head or a hand, as far as others have turned.
-    Pose Tracked(const engine::Transform& anchor) const;
-    void GrowTo(float eyes, float seconds);
+    /// Returns the pose of `anchor`, which is the tracked head or a hand. The pose is turned by `m_behind`
+    /// degrees about the vertical axis, so that other players' bodies turn smoothly.
+    Pose SmoothedPose(const engine::Transform& anchor) const;
+    void ScaleToEyeHeight(float eyes, float seconds);
 
-    void TurnAfter(const engine::Quaternion& head, float seconds);
+    void TurnHips(const engine::Quaternion& head, float seconds);
     void BendSpine(const Pose& eyes);
     void BendArm(size_t side, const engine::Ref<engine::Transform>& anchor);
-    void StepAfter(float seconds);
+    void StepFeet(float seconds);
     void BendLeg(size_t side);
-    void Put(Bone& bone, const Bone& above, const engine::Quaternion& turn) const;
+    void PoseBone(Bone& bone, const Bone& above, const engine::Quaternion& turn) const;
 
-    /// Under the body's weight, on the ground.
-    engine::Vector3 Middle() const;
-    engine::Vector3 HomeOf(size_t side) const;
-    engine::Quaternion HomeTurn(size_t side) const;
-    engine::Vector3 InWorld(engine::Vector3 place) const { return m_rootPlace + m_rootTurn * place; }
-    engine::Vector3 InRoot(engine::Vector3 place) const {
+    /// Returns the point on the ground below the body's centre of mass.
+    engine::Vector3 GroundPoint() const;
+    engine::Vector3 FootRestPosition(size_t side) const;
+    engine::Quaternion FootRestRotation(size_t side) const;
+    engine::Vector3 PointToWorld(engine::Vector3 place) const { return m_rootPlace + m_rootTurn * place; }
+    engine::Vector3 PointToRoot(engine::Vector3 place) const {
         return m_rootTurn.Inverse() * (place - m_rootPlace);
     }
 
     engine::Ref<NetworkAvatar> m_avatar;
-    /// Whose bones these are.
+    /// The value of `root` in the last call of FindBones(). If `root` changes, the bones are searched again.
     engine::Ref<engine::Transform> m_known;
     Bone m_hips, m_spine, m_chest, m_neck, m_head;
-    /// The left one first.
+    /// The next two arrays have the left side at index 0 and the right side at index 1.
     std::array<Arm, 2> m_arms;
     std::array<Leg, 2> m_legs;
-    /// In the model's own size: from the head's joint to between the eyes, and heights of a standing body.
+    /// Measured on the unscaled model. `m_eyes`: offset from the head's joint to the point between the eyes.
+    /// The other three: heights of eyes, hips and ankles above the ground while the body stands.
     engine::Vector3 m_eyes;
     float m_eyeHeight = 0, m_hipHeight = 0, m_ankleHeight = 0;
 
     float m_userEyes = StandingEyes;
-    /// The body's size against the model's.
+    /// Scale of the body relative to its model.
     float m_size = 1;
     engine::Vector3 m_rootPlace;
     engine::Quaternion m_rootTurn;
-    /// Degrees that head and hands still are from where the root has turned.
+    /// Degrees by which the body still lags behind the rotation of `root`; see EaseTurn(). Always 0 for the
+    /// user's own avatar.
     float m_behind = 0;
-    /// Where the hips face, in the world; none before the first frame.
+    /// Direction that the hips face, in world space. Zero before the first frame and while disabled.
     engine::Vector3 m_facing;
-    /// The same in degrees, and how much further the head is turned.
+    /// Yaw angles in degrees. `m_heading`: direction of the hips relative to `root`. `m_twist`: direction of
+    /// the head relative to the hips.
     float m_heading = 0, m_twist = 0;
 
     PlatformMotion m_motion;
-    /// Seconds for which it still counts as carried, and the share of its legs that the animator has.
+    /// `m_carriedFor`: seconds for which the avatar still counts as carried (see PlatformMotion).
+    /// `m_carried`: share of the legs' pose that comes from the animator, from 0 to 1.
     float m_carriedFor = 0, m_carried = 0;
-    /// How much higher the animator has the hips.
+    /// How much higher the hips are in the animator's pose than in a standing body, in metres.
     float m_bob = 0;
     float m_sinceStep = 1;
-    /// The body's middle in the last frame, and metres a second; in the world.
+    /// Both in world space. `m_middle`: the point GroundPoint() in the last frame. `m_speed`: the smoothed
+    /// velocity of this point, in metres per second.
     engine::Vector3 m_middle, m_speed;
 };
 

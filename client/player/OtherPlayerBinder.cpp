@@ -11,10 +11,12 @@ using engine::Vector3;
 namespace {
 
 constexpr float RestSeconds = 0.3f, LandingSeconds = 0.8f;
-/// After a pause this long the way since the last step tells no speed.
+/// After a pause of at least this many seconds, an avatar's first movement isn't used to measure its speed:
+/// the measured time would include the pause.
 constexpr double LongPause = 0.5;
 constexpr float SmallestLocalMove = 0.005f;
-/// How far a player with a headset sways on the spot.
+/// A player with a headset who moves by at most this many metres only sways on the spot, and doesn't count as
+/// walking.
 constexpr float Sway = 0.05f;
 constexpr float ColliderRadius = 0.17f;
 constexpr Vector3 MuteSignPlace{0, 2.1f, 0};
@@ -35,12 +37,12 @@ engine::Maybe<engine::Transform> OtherPlayerBinder::mainPlayerCameraTrans() {
 }
 
 void OtherPlayerBinder::OnStarted() {
-    StartTask(Bind());
+    StartTask(BindAvatar());
     LastPosition = Transform().Position();
     LastLocalPosition = Transform().LocalPosition();
 }
 
-engine::Task<> OtherPlayerBinder::Bind() {
+engine::Task<> OtherPlayerBinder::BindAvatar() {
     while (!networkAvatar()) co_await engine::NextFrame();
     m_avatar->OnJumpEvent += {this, &OtherPlayerBinder::OnJumpEvent};
 
@@ -55,12 +57,12 @@ void OtherPlayerBinder::OnDestroyed() {
     if (m_avatar) m_avatar->OnJumpEvent -= {this, &OtherPlayerBinder::OnJumpEvent};
 }
 
-/// Under the head, upright also on a vehicle that leans.
+/// Puts the avatar's collider below its head, and keeps the collider upright even on a vehicle that leans.
 void OtherPlayerBinder::PlaceCollider() {
     if (!playerColliderObj || !networkAvatar()) return;
     const Vector3 head = m_avatar->HeadAnchor ? m_avatar->HeadAnchor->LocalPosition() : Vector3();
     engine::Transform& collider = playerColliderObj->Transform();
-    collider.SetLocalPosition(head.Level());
+    collider.SetLocalPosition(head.Horizontal());
     collider.SetRotation({});
 }
 
@@ -72,7 +74,7 @@ void OtherPlayerBinder::OnAvatarMutePinLoadComplete(engine::SceneObject* muteSig
     muteSign->Transform().SetLocalEuler({0, 180, 0});
 }
 
-// --- Does it walk?
+// --- Walking
 
 bool OtherPlayerBinder::CheckPositionEqual(Vector3 a, Vector3 b) const {
     return a.x == b.x && a.y == b.y && a.z == b.z;
@@ -98,26 +100,26 @@ void OtherPlayerBinder::OnFrame() {
     PlaceCollider();
     if (!IfCheckPositionChanged || Transform().Parent()) return;
     if (CheckPositionEqual(LastPosition, Transform().Position()))
-        NoteRest();
+        UpdateWhileResting();
     else
-        NoteStep();
-    StepLanding();
+        UpdateWhileMoving();
+    UpdateLanding();
 }
 
-void OtherPlayerBinder::NoteStep() {
+void OtherPlayerBinder::UpdateWhileMoving() {
     const double now = engine::Now();
     const double passed = now - std::exchange(m_lastStep, now);
-    const Vector3 place = Transform().Position();
+    const Vector3 position = Transform().Position();
     if (passed > 0 && passed < LongPause)
-        m_speed = engine::Distance(place, LastPosition) / static_cast<float>(passed);
+        m_speed = engine::Distance(position, LastPosition) / static_cast<float>(passed);
     m_stepped = true;
-    LastPosition = place;
+    LastPosition = position;
     LastLocalPosition = Transform().LocalPosition();
     SetMoving(true);
     m_restLeft = RestSeconds;
 }
 
-void OtherPlayerBinder::NoteRest() {
+void OtherPlayerBinder::UpdateWhileResting() {
     if (!m_moving) return;
     m_stepped = false;
     m_restLeft -= engine::FrameTime();
@@ -129,12 +131,12 @@ void OtherPlayerBinder::NoteRest() {
 void OtherPlayerBinder::OnJumpEvent(bool isJumping) {
     if (isJumping == m_jumping) return;
     m_jumping = isJumping;
-    // Nobody lands in the middle of the next jump.
+    // If the next jump begins before the landing is over, cancel the landing.
     m_landingLeft.reset();
     if (!isJumping) m_landingLeft = LandingSeconds;
 }
 
-void OtherPlayerBinder::StepLanding() {
+void OtherPlayerBinder::UpdateLanding() {
     if (!m_landingLeft) return;
     *m_landingLeft -= engine::FrameTime();
     if (*m_landingLeft > 0) return;
@@ -162,9 +164,11 @@ void OtherPlayerBinder_VR::OnStarted() {
 }
 
 void OtherPlayerBinder_VR::OnFrame() {
-    // LastPosition stays behind while it sways: told from there, the feet would slide on and on.
-    const Vector3 place = Transform().Position(), way = place - std::exchange(m_place, place);
-    if (AvatarIK && !(way == Vector3())) AvatarIK->AddPlatformMotion({way, {}, place});
+    // Measure the movement since the last frame. LastPosition isn't updated while the avatar only sways on
+    // the spot: a movement that is measured from there would count again in every frame, and the feet would
+    // keep sliding.
+    const Vector3 position = Transform().Position(), way = position - std::exchange(m_place, position);
+    if (AvatarIK && !(way == Vector3())) AvatarIK->AddPlatformMotion({way, {}, position});
     OtherPlayerBinder::OnFrame();
 }
 

@@ -5,11 +5,12 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Watches somebody else's avatar, which NetworkPlayer moves, and tells the avatar when it walks and how
-/// fast.
+/// Detects when another player's avatar starts and stops walking, and how fast it walks. Notifies the avatar,
+/// which plays the animations. NetworkPlayer moves the avatar.
 ///
-/// The world reports moves with gaps between them, so an avatar counts as walking until it has stood still
-/// for 0.3 seconds. On a vehicle it isn't watched. Also gives the avatar a trigger that pointers can meet.
+/// The server reports moves with gaps between them, so an avatar counts as walking until it has stood still
+/// for 0.3 seconds. Avatars on a vehicle aren't watched. Also adds a trigger collider to the avatar, so that
+/// pointers can hit it.
 class OtherPlayerBinder : public engine::Component {
 public:
     static constexpr float PLAYER_HEAD_HEIGHT = 1.6f;
@@ -17,18 +18,18 @@ public:
     bool IfCheckPositionChanged = true;
 
     NetworkAvatar* networkAvatar();
-    /// The own third-person camera's; none without one.
+    /// Returns the transform of the user's third-person camera, or null if there is none.
     engine::Maybe<engine::Transform> mainPlayerCameraTrans();
     bool Moving() const { return m_moving; }
     void SetMoving(bool value);
-    /// Metres a second, as of the last steps.
+    /// Returns the speed of the last movement, in metres per second.
     float Speed() const { return m_speed; }
     void SetSpeed(float value) { m_speed = value; }
 
     virtual bool CheckPositionEqual(engine::Vector3 a, engine::Vector3 b) const;
-    /// Since the last step, relative to what it stands on.
+    /// Returns whether the avatar's local position has changed since the last frame in which it walked.
     bool CheckPlayerLocalPosChanged() const;
-    /// Puts the sign of a muted player above the avatar.
+    /// Puts `muteSign`, which shows that the player is muted, above the avatar.
     void OnAvatarMutePinLoadComplete(engine::SceneObject* muteSign);
     void OnJumpEvent(bool isJumping);
 
@@ -42,28 +43,29 @@ protected:
     engine::Vector3 LastPosition, LastLocalPosition;
 
 private:
-    engine::Task<> Bind();
+    engine::Task<> BindAvatar();
     void PlaceCollider();
-    void NoteStep();
-    void NoteRest();
-    void StepLanding();
+    void UpdateWhileMoving();
+    void UpdateWhileResting();
+    void UpdateLanding();
 
     engine::Ref<NetworkAvatar> m_avatar;
     engine::Ref<engine::Transform> _mainPlayerCameraTrans;
     engine::Ref<engine::SceneObject> playerColliderObj, avatarMuteUIObject;
     bool m_moving = false;
-    /// It moved in the last frame that was watched.
+    /// Whether the avatar moved in the last frame that was checked. Frames on a vehicle aren't checked.
     bool m_stepped = false;
     bool m_jumping = false;
     float m_speed = 0;
     double m_lastStep = 0;
-    /// Seconds until a rest counts as a stop.
+    /// Remaining seconds for which an avatar that has stopped moving still counts as walking.
     float m_restLeft = 0;
-    /// Seconds until a landing is over; none when there was none.
+    /// Seconds until the landing after a jump is over; std::nullopt if the avatar isn't landing.
     std::optional<float> m_landingLeft;
 };
 
-/// Of players on phones and desktops.
+/// The OtherPlayerBinder for players on phones and desktops. Disables the avatar's BodyIK, since these
+/// devices don't track head and hands.
 class OtherPlayerBinder_MobilePhone : public OtherPlayerBinder {
 public:
     void OnStarted() override;
@@ -71,11 +73,11 @@ public:
     BOOST_DESCRIBE_CLASS(OtherPlayerBinder_MobilePhone, (OtherPlayerBinder), (), (), ())
 };
 
-/// Of players with a headset: swaying on the spot is no walk, and all stand with their heads at one height,
-/// wherever the headset is.
+/// The OtherPlayerBinder for players with a headset. Doesn't count swaying on the spot as walking. Keeps the
+/// avatar's head at PLAYER_HEAD_HEIGHT, however high the player's headset is.
 class OtherPlayerBinder_VR : public OtherPlayerBinder {
 public:
-    /// The one on the avatar's object, unless another one is set before the start.
+    /// The component that poses the avatar's body. If null at the start, the BodyIK on this object is used.
     engine::Ref<BodyIK> AvatarIK;
 
     bool CheckPositionEqual(engine::Vector3 a, engine::Vector3 b) const override;
@@ -86,7 +88,7 @@ public:
     BOOST_DESCRIBE_CLASS(OtherPlayerBinder_VR, (OtherPlayerBinder), (AvatarIK), (), ())
 
 private:
-    /// In the last frame.
+    /// The avatar's position in the last frame, in world space.
     engine::Vector3 m_place;
 };
 

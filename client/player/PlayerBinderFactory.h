@@ -11,15 +11,17 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 enum class EnumPlatformType : int32_t;
 
-/// Gives a player's avatar what watches or moves it.
+/// Adds the component that connects a player with their avatar: one type for headsets, one for other devices.
 class PlayerBinderFactory {
 public:
-    /// Without it players with a headset are treated like those on phones.
+    /// If false, players with a headset get the same components as players on phones.
     static inline bool EnableVR = true;
 
-    /// For the own player's rig, by this device. None without a rig.
+    /// Adds the component for the local player to `Player`, the object that represents the user (the rig).
+    /// `Type`: kind of this device. Returns null if `Player` is null.
     static engine::Component* AddSelfPlayerBinder(engine::SceneObject* Player, EnumPlatformType Type);
-    /// For the avatar of somebody else, by that player's device. None without an avatar.
+    /// Adds the component for another player to `Avatar`, the object of that player's avatar. `Type`: kind of
+    /// the other player's device. Returns null if `Avatar` is null.
     static engine::Component* AddOtherPlayerBinder(engine::SceneObject* Avatar, EnumPlatformType Type);
 };
 

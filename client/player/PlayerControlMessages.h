@@ -5,32 +5,33 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Topics about the own player's walking and view.
+/// Message bus topics about the movement of the local player and about the third-person camera.
 struct PlayerControlMessages {
     using Type = Message::Type;
 
-    /// After every step by the joystick; the second one follows at once.
+    /// Two topics, posted in this order in every frame in which the joystick or the keys move the player.
     static constexpr engine::Topic<> UserJoyStickMove{"UserJoyStickMove"}, UserManualMove{"UserManualMove"};
-    /// Once, when the user lets go.
+    /// Posted once when the user lets go of the joystick and keys, or isn't allowed to walk any more.
     static constexpr engine::Topic<> UserJoyStickStop{"UserJoyStickStop"};
     static constexpr engine::Topic<> PlayerJumpStart{"PlayerJumpStart"}, PlayerJumpEnd{"PlayerJumpEnd"};
-    /// Asks for a jump.
+    /// Post this topic to make the player jump. It has no effect while the player can't jump.
     static constexpr engine::Topic<> PlayerJump{"PlayerJump"};
 
-    // --- Whether the user may walk
+    // --- Control of the player's movement
     static constexpr engine::Topic<> ConferenceEnableAWSD{"ConferenceEnableAWSD"},
         ConferenceDisableAWSD{"ConferenceDisableAWSD"};
     static constexpr engine::Topic<> UIEnablePlayerMove{"UIEnablePlayerMove"},
         UIDisablePlayerMove{"UIDisablePlayerMove"};
     static constexpr engine::Topic<> OnStartNavi{Type::OnStartNavi}, OnStopNavi{Type::OnStopNavi};
-    /// Whether the player meets the ground and walls.
+    /// Turns jumping and falling on or off. They are off while a space loads, since it may have no floor yet.
     static constexpr engine::Topic<bool> ControlPlayerCollider{Type::ControlPlayerCollider};
 
     // --- The third-person camera
     static constexpr engine::Topic<> SwitchFakeFirstPersonCamera{Type::SwitchFakeFirstPersonCamera},
         SwitchThirdPersonCamera{Type::SwitchThirdPersonCamera},
         SwitchChatChangeCamera{Type::SwitchChatChangeCamera};
-    /// Brings the new offset from the head as a vector; anything else goes back to the usual one.
+    /// Sets the camera's offset from the head. The payload is a Vector3; any other payload restores the
+    /// default offset.
     static constexpr const char* SetPlayerCameraOffset = Type::SetPlayerCameraOffset;
     static constexpr engine::Topic<> ThirdCameraHidePlayer{"ThirdCameraHidePlayer"},
         ThirdCameraShowPlayer{"ThirdCameraShowPlayer"};

@@ -18,7 +18,8 @@ using Topics = PlayerControlMessages;
 
 namespace {
 
-/// Seconds: sums of frame times may miss a moment by so much, which must not cost another frame.
+/// Tolerance in seconds for rounding errors in sums of frame times. Without it, waits can last a frame too
+/// long.
 constexpr double Rounding = 1e-5;
 
 }  // namespace
@@ -33,7 +34,7 @@ bool SelfPlayerBinder_MobilePhone::Pose::operator==(const Pose& other) const {
 void SelfPlayerBinder_MobilePhone::OnEnabled() {
     using Self = SelfPlayerBinder_MobilePhone;
     cUpdatePosition.Stop();
-    cUpdatePosition = App::Instance()->StartTask(CheckPosition());
+    cUpdatePosition = App::Instance()->StartTask(SyncEveryFrame());
     engine::MessageBus& bus = engine::MessageBus::Get();
     bus.Subscribe(Topics::UserJoyStickMove, {this, &Self::OnMoveStart}, true);
     bus.Subscribe(Topics::UserJoyStickStop, {this, &Self::OnMoveStop}, true);
@@ -59,7 +60,7 @@ void SelfPlayerBinder_MobilePhone::OnStarted() {
     player = GetComponent<Player>();
     if (!player) return;
     const engine::Transform& origin = *player->trackingOriginTransform;
-    m_ride = {origin.LocalPosition(), origin.LocalRotation()};
+    m_poseOnVehicle = {origin.LocalPosition(), origin.LocalRotation()};
     lastParent = origin.Parent();
     if (!MeAvatar) return;
 
@@ -71,7 +72,7 @@ void SelfPlayerBinder_MobilePhone::OnStarted() {
         skin->SetUpdateWhenOffScreen(true);
     if (const auto head = player->hmdTransform(); head && MeAvatar->HeadAnchor)
         InputSDKCreator::SetParentAndResetTransform(MeAvatar->HeadAnchor.Get(), head);
-    // Nobody's hands are tracked.
+    // Remove the anchors of the hands, since phones and desktops don't track any.
     for (engine::Ref<engine::Transform>* hand : {&MeAvatar->LeftHandAnchor, &MeAvatar->RightHandAnchor}) {
         if (*hand) (*hand)->Owner().Destroy();
         *hand = nullptr;
@@ -84,9 +85,9 @@ engine::Maybe<PlayerJoystickController> SelfPlayerBinder_MobilePhone::Joy() {
     return joy.Get();
 }
 
-// ---- What the world hears
+// ---- Sending the position
 
-engine::Task<> SelfPlayerBinder_MobilePhone::CheckPosition() {
+engine::Task<> SelfPlayerBinder_MobilePhone::SyncEveryFrame() {
     while (true) {
         co_await engine::NextFrame();
         UpdateTransform(EWalkAction::None);
@@ -97,8 +98,8 @@ void SelfPlayerBinder_MobilePhone::UpdateTransform(EWalkAction walkAction) {
     if (!player) return;
     const engine::Transform& origin = *player->trackingOriginTransform;
     const Pose pose{origin.Position(), origin.Rotation()};
-    if (walkAction != EWalkAction::None || !(pose == m_known)) {
-        m_known = pose;
+    if (walkAction != EWalkAction::None || !(pose == m_lastPose)) {
+        m_lastPose = pose;
         const double now = engine::Now();
         const double wait = SendPositionInterval - (now - lastSendPositionTime);
         if (walkAction == EWalkAction::None && wait > Rounding) {
@@ -112,16 +113,17 @@ void SelfPlayerBinder_MobilePhone::UpdateTransform(EWalkAction walkAction) {
         if (Me && MeAvatar) MeAvatar->SetWalkAction(walkAction);
         SendPose(pose, walkAction);
     }
-    if (origin.Parent()) WatchRide(origin);
+    if (origin.Parent()) StopOnVehicle(origin);
 }
 
-/// Sends the last place once the wait is over, which each newer place sets anew.
+/// Sends the latest pose after `m_sendLeft` seconds. While it waits, UpdateTransform() can change both the
+/// pose and `m_sendLeft`.
 engine::Task<> SelfPlayerBinder_MobilePhone::DelaySyncTransform() {
     while (m_sendLeft > Rounding) {
         co_await engine::NextFrame();
         m_sendLeft -= engine::FrameTime();
     }
-    SendPose(m_known, EWalkAction::None);
+    SendPose(m_lastPose, EWalkAction::None);
 }
 
 void SelfPlayerBinder_MobilePhone::SendPose(const Pose& pose, EWalkAction walkAction) {
@@ -131,16 +133,17 @@ void SelfPlayerBinder_MobilePhone::SendPose(const Pose& pose, EWalkAction walkAc
     Me->CurrentPosition = pose.position;
 }
 
-/// Who is carried doesn't walk, whatever the joystick last said.
-void SelfPlayerBinder_MobilePhone::WatchRide(const engine::Transform& origin) {
+/// Makes the avatar stop walking while the player stands still on a vehicle, even if the joystick last
+/// reported that they walk.
+void SelfPlayerBinder_MobilePhone::StopOnVehicle(const engine::Transform& origin) {
     const Pose ride{origin.LocalPosition(), origin.LocalRotation()};
     if (lastParent != origin.Parent()) {
         lastParent = origin.Parent();
         SetMoving(false);
-    } else if (ride == m_ride) {
+    } else if (ride == m_poseOnVehicle) {
         SetMoving(false);
     } else {
-        m_ride = ride;
+        m_poseOnVehicle = ride;
     }
 }
 
@@ -194,7 +197,7 @@ void SelfPlayerBinder_MobilePhone::PlayerJumpEnd() {
     SendJumpAction(EWalkAction::JumpStop);
     if (MeAvatar) MeAvatar->StoreWalkAction(EWalkAction::None);
     m_jumping = false;
-    // It would run on the spot.
+    // If the user let go of the joystick during the jump, stop the avatar, or it would run on the spot.
     if (std::exchange(m_stopsOnLanding, false) && MeAvatar) MeAvatar->StopMove();
 }
 

@@ -6,25 +6,30 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Ties the own avatar to the rig on phones and desktops: it walks as the joystick's topics say, and the
-/// world hears where it is.
+/// Connects the user's own avatar with the rig, the object that represents the user, on phones and desktops.
+/// Makes the avatar walk when the topics of PlayerControlMessages say so, and sends its position to the
+/// server.
 ///
-/// On the rig's object; the session adds one with each own player and takes it away before the next.
-/// While it walks, a place goes out when it begins and then twice in each interval, the last one after it has
-/// stopped; jumps go out at once. Who stands still sends nothing.
+/// Belongs on the rig's object. NetworkManager replaces the component when it creates a new local player.
+///
+/// When the player starts to walk, the position is sent at once. At the end of each SendPositionInterval,
+/// it's sent twice: by DelaySyncTransform() and by UpdateTransform(). After the player has stopped, it's sent
+/// a last time. Jumps are sent at once. While the player stands still, nothing is sent.
 class SelfPlayerBinder_MobilePhone : public engine::Component {
 public:
-    /// Seconds between two places that are sent at once; shorter during a jump.
+    /// Length of the interval for sending positions, in seconds. Shorter during a jump.
     double SendPositionInterval = LongInterval;
 
     engine::Maybe<PlayerJoystickController> Joy();
     bool Jumping() const { return m_jumping; }
     void SetJumping(bool value) { m_jumping = value; }
-    /// What the avatar was told last.
+    /// Returns whether the player walks. False during a jump.
     bool Moving() const { return _moving; }
     void SetMoving(bool value);
 
-    /// Sends where the rig is, when that is news. With an action it is always sent, and at once.
+    /// Sends the rig's pose to the server if the pose has changed. If the last update was less than
+    /// `SendPositionInterval` ago, waits for the end of this interval. If `walkAction` isn't None, sends the
+    /// pose at once, even if it hasn't changed.
     void UpdateTransform(EWalkAction walkAction);
     void SendJumpAction(EWalkAction walkAction);
 
@@ -47,13 +52,13 @@ private:
         engine::Vector3 position;
         engine::Quaternion rotation;
 
-        /// Exactly, unlike vectors otherwise.
+        /// Compares exactly, unlike operator== of Vector3, which ignores small differences.
         bool operator==(const Pose& other) const;
     };
 
-    engine::Task<> CheckPosition();
+    engine::Task<> SyncEveryFrame();
     engine::Task<> DelaySyncTransform();
-    void WatchRide(const engine::Transform& origin);
+    void StopOnVehicle(const engine::Transform& origin);
     void SendPose(const Pose& pose, EWalkAction walkAction);
 
     std::shared_ptr<NetworkPlayer> Me;
@@ -63,16 +68,17 @@ private:
     engine::Ref<PlayerJoystickController> joy;
     EWalkAction curWalkAction{};
     bool m_jumping = false, _moving = false;
-    /// The joystick was let go in the air.
+    /// True if the user let go of the joystick during a jump. The avatar then stops walking when it lands.
     bool m_stopsOnLanding = false;
     double lastSendPositionTime = 0;
-    /// As of the last time that it was news.
-    Pose m_known;
-    /// On what carries the rig, and what that is.
-    Pose m_ride;
+    /// The last pose of the rig that was sent or is waiting to be sent.
+    Pose m_lastPose;
+    /// `m_poseOnVehicle`: the rig's pose relative to the vehicle that carries it. `lastParent`: this vehicle,
+    /// or null if there is none.
+    Pose m_poseOnVehicle;
     engine::Ref<engine::Transform> lastParent;
     engine::TaskHandle cUpdatePosition, cDelaySyncTransform;
-    /// Seconds until the delayed place goes out.
+    /// Seconds until DelaySyncTransform() sends `m_lastPose`.
     double m_sendLeft = 0;
 };
 

@@ -21,14 +21,17 @@ using engine::Vector3;
 
 namespace {
 
-/// Below these a sway is none: metres squared, and the likeness of two rotations.
+/// The rig counts as moved if the squared distance to its last position is at least `SmallestMove`, in square
+/// metres. It counts as turned if the dot product of its last and its current rotation is at most
+/// `SmallestTurn`.
 constexpr float SmallestMove = 1e-10f, SmallestTurn = 0.999999f;
-/// Metres from the eyes to where the own body begins.
+/// Distance from the eyes to the nearest visible part of the user's own body, in metres.
 constexpr float NearestPart = 0.08f;
 
-/// The eyes would look at these parts from inside; the own shadow has them all the same. All others are to be
-/// seen, however near.
-void Hide(SceneObject* part, const SceneObject& rig) {
+/// Hides a part of the user's own avatar, such as its head, from the user's cameras, which would see it from
+/// inside. The part still casts a shadow. Also reduces the cameras' near plane, so that the visible parts of
+/// the body aren't cut off.
+void HideFromUser(SceneObject* part, const SceneObject& rig) {
     const int layer = engine::layers::ByName("SelfHead");
     if (part) part->Walk(true, [layer](SceneObject& object) { object.SetLayer(layer); });
     for (engine::Camera* eye : rig.GetComponentsBelow<engine::Camera>(true)) {
@@ -37,7 +40,7 @@ void Hide(SceneObject* part, const SceneObject& rig) {
     }
 }
 
-void Follow(const engine::Ref<engine::Transform>& anchor, engine::Transform* leader) {
+void AttachTo(const engine::Ref<engine::Transform>& anchor, engine::Transform* leader) {
     if (anchor && leader) InputSDKCreator::SetParentAndResetTransform(anchor.Get(), leader);
 }
 
@@ -68,11 +71,11 @@ void SelfPlayerBinder_VR::OnStarted() {
     const auto transformOf = [](const engine::Ref<Hand>& hand) {
         return hand ? &hand->Transform() : nullptr;
     };
-    Follow(avatar->HeadAnchor, rig->hmdTransform());
-    if (MotionCtrl) Follow(avatar->LeftHandAnchor, transformOf(MotionCtrl->LeftHand));
-    if (MotionCtrl) Follow(avatar->RightHandAnchor, transformOf(MotionCtrl->RightHand));
-    Hide(avatar->headObject.Get(), Owner());
-    Hide(avatar->hairObject.Get(), Owner());
+    AttachTo(avatar->HeadAnchor, rig->hmdTransform());
+    if (MotionCtrl) AttachTo(avatar->LeftHandAnchor, transformOf(MotionCtrl->LeftHand));
+    if (MotionCtrl) AttachTo(avatar->RightHandAnchor, transformOf(MotionCtrl->RightHand));
+    HideFromUser(avatar->headObject.Get(), Owner());
+    HideFromUser(avatar->hairObject.Get(), Owner());
     avatar->OnBindSelf.Raise();
 }
 
@@ -82,7 +85,8 @@ void SelfPlayerBinder_VR::OnFrame() {
     const Vector3 position = Transform().Position(), way = position - lastWorldPosition;
     if (way.SquaredLength() >= SmallestMove) {
         needSendMove = true;
-        // A rig that only follows its user leaves the head where it is: those steps are the user's own.
+        // If the head stays in place while the rig moves, MoveRigToUser() has only moved the rig to the
+        // user's feet. If the head moves with the rig, the user is carried, for example by a vehicle.
         const bool carries = Distance(head, m_head + way) <= Distance(head, m_head);
         if (AvatarIK && carries) AvatarIK->AddPlatformMotion({way, {}, position});
         lastWorldPosition = position;
@@ -102,16 +106,17 @@ engine::Task<> SelfPlayerBinder_VR::UpdatePoses() {
     }
 }
 
-/// Who walks about or turns in the room takes the rig along, and the view stays as it is: others see the
-/// rig's place and facing, not the head's.
-void SelfPlayerBinder_VR::TakeRigAlong() const {
-    /// Metres, and degrees: less is a sway, or a look aside.
+/// Moves the rig to the user's feet if the user has taken real steps or turned around: other players see the
+/// position and direction of the rig, not those of the head. The user's own view stays as it is.
+void SelfPlayerBinder_VR::MoveRigToUser() const {
+    /// The rig follows the user after a move of `Step` metres or a turn of `Turn` degrees. Less than that is
+    /// only swaying or looking aside.
     constexpr float Step = 0.3f, Turn = 35;
     const auto rig = GetComponent<Player>();
     if (!rig || !rig->trackingInterliningTransform || rig->IsTeleporting() || rig->IsRotating()) return;
     engine::Transform& origin = Transform();
     const Vector3 feet = rig->feetPositionGuess(), facing = rig->bodyDirectionGuess();
-    // Whoever looks straight down faces nowhere.
+    // Leave the rig as it is while the user looks straight up or down: the body's direction is unknown then.
     if (facing == Vector3()) return;
     if (Distance(feet, origin.Position()) < Step && Angle(facing, origin.Forward()) < Turn) return;
     const KeepChildTransform room(rig->trackingInterliningTransform.Get());
@@ -119,7 +124,7 @@ void SelfPlayerBinder_VR::TakeRigAlong() const {
 }
 
 void SelfPlayerBinder_VR::UpdatePose() {
-    TakeRigAlong();
+    MoveRigToUser();
     if (std::exchange(needSendMove, false) && Me) {
         Me->CurrentDirection = lastWorldRotation.EulerAngles();
         Me->SendStartMove(lastWorldPosition, EWalkAction::None);

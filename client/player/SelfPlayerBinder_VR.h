@@ -6,13 +6,14 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Ties the own avatar to the rig with a headset: its head and hands follow the user's, and the world hears
-/// of them and of the rig's place in even steps.
+/// Connects the user's own avatar with the rig, the object that represents the user, if the user has a
+/// headset. The avatar's head and hands follow the headset and the controllers. Their poses and the rig's
+/// position are regularly sent to the server.
 ///
-/// On the rig's object, as SelfPlayerBinder_MobilePhone is.
+/// Belongs on the rig's object, like SelfPlayerBinder_MobilePhone.
 class SelfPlayerBinder_VR : public engine::Component {
 public:
-    /// Seconds from one to the next.
+    /// Seconds between two updates that are sent to the server.
     float UpdatePoseInterval = 0.5f;
 
     void UpdatePose();
@@ -25,19 +26,20 @@ public:
     BOOST_DESCRIBE_CLASS(SelfPlayerBinder_VR, (engine::Component), (UpdatePoseInterval), (), ())
 
 private:
-    void TakeRigAlong() const;
+    void MoveRigToUser() const;
     engine::Task<> UpdatePoses();
 
     std::shared_ptr<NetworkPlayer> Me;
     engine::Ref<NetworkAvatar> avatar;
     engine::Ref<APPFramework::InputSDK::MotionController> MotionCtrl;
     engine::Ref<BodyIK> AvatarIK;
-    /// The rig moved or turned since the last one. At first, too: whoever comes back stands where they stood,
-    /// and the world has put them somewhere else.
+    /// Whether the next update to the server includes the rig's position. True if the rig has moved or turned
+    /// since the last update. Also true at first, since this component may have been created again after a
+    /// lost connection: the user still stands in the same place, but the server has put them somewhere else.
     bool needSendMove = true;
     engine::Vector3 lastWorldPosition;
     engine::Quaternion lastWorldRotation;
-    /// Where the head was in the last frame.
+    /// Position of the head in the last frame, in world space.
     engine::Vector3 m_head;
     engine::TaskHandle m_poses;
 };

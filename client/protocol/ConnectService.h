@@ -6,7 +6,7 @@ namespace Com::Telvo::Vask::Proto::Lib {
 
 using namespace com::telvo::vask::proto::lib;
 
-/// ConnectService.proto as data.
+/// Gives access to the descriptor of ConnectService.proto.
 struct ConnectServiceReflection {
     static const google::protobuf::FileDescriptor* Descriptor() { return TaskInfo::descriptor()->file(); }
 };

@@ -25,7 +25,7 @@ std::string ValueText(const Message& message, const FieldDescriptor* field) {
     return text;
 }
 
-/// Clears the optional fields that hold their default, at every depth.
+/// Clears optional fields that are set to their default, also in nested messages.
 void DropDefaults(Message& message) {
     const auto* reflection = message.GetReflection();
     const Message* defaults = reflection->GetMessageFactory()->GetPrototype(message.GetDescriptor());
@@ -47,7 +47,7 @@ void DropDefaults(Message& message) {
     }
 }
 
-/// The same bytes for equal messages: maps come sorted by key.
+/// Serialises a message so that equal messages give the same bytes. Maps are sorted by key.
 std::string EqualBytes(const Message& message) {
     const std::unique_ptr<Message> copy(message.New());
     copy->CopyFrom(message);

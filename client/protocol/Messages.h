@@ -7,11 +7,11 @@
 #include <string_view>
 #include <utility>
 
-/// What the generated message classes don't offer themselves.
+/// Helpers for the generated message classes.
 namespace QELBase::Proto {
 
-/// The message that `bytes` hold, or none when they are damaged: cut short, malformed, or with text that
-/// isn't UTF-8. The generated parse functions leave a damaged message half-filled with their caller.
+/// Parses a message. Returns std::nullopt if `bytes` are damaged: truncated, malformed, or with text that
+/// isn't UTF-8. The generated parse functions would leave a half-filled message in these cases.
 template <class T>
 std::optional<T> Parse(std::string_view bytes) {
     std::optional<T> message(std::in_place);
@@ -22,21 +22,21 @@ std::optional<T> Parse(std::string_view bytes) {
     return message;
 }
 
-/// Whether two messages hold the same values, unknown fields included. An optional number, flag or text that
-/// is absent equals one that is present with its default; an absent message differs from an empty one.
+/// Returns whether two messages have the same values, including unknown fields. An absent optional number,
+/// flag or text equals one that is set to its default. An absent message differs from an empty one.
 bool Equal(const google::protobuf::Message& a, const google::protobuf::Message& b);
 
-/// The same for equal messages.
+/// Returns a hash that is the same for messages that are Equal().
 std::size_t Hash(const google::protobuf::Message& message);
 
-/// world_protocal_define.proto as data.
+/// Gives access to the descriptor of world_protocal_define.proto.
 struct WorldProtocalDefineReflection {
     static const google::protobuf::FileDescriptor* Descriptor();
 };
 
 namespace BizObject {
 
-/// world_biz_object.proto as data.
+/// Gives access to the descriptor of world_biz_object.proto.
 struct WorldBizObjectReflection {
     static const google::protobuf::FileDescriptor* Descriptor();
 };

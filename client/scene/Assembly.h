@@ -4,7 +4,7 @@
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
-/// The component types of this folder.
+/// Registers the component types of scenes, such as SCLauncher and PrefabHandler.
 void RegisterSceneTypes();
 
 APPFramework::Assembly SceneServices();

@@ -1,14 +1,14 @@
 #include "client/scene/SCLauncher.h"
 
 #include "client/backend/HttpProtocol.h"
+#include "client/backend/HttpStatus.h"
 #include "client/backend/IRestApiManager.h"
-#include "client/backend/Refusal.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
 #include "client/scene/registry/ApiService.h"
-#include "client/scene/registry/Patience.h"
-#include "client/scene/registry/Places.h"
+#include "client/scene/registry/Paths.h"
+#include "client/scene/registry/Retry.h"
 #include "engine/base/JsonMapping.h"
 #include "engine/net/HttpRequest.h"
 #include "engine/net/Url.h"
@@ -17,14 +17,15 @@ using Telvo::APPFramework::ServiceManager;
 using Telvo::APPFramework::Utility::LoggerUtils;
 using Telvo::Zuzi::QEL::MetaCore::NetworkManager;
 using Telvo::Zuzi::QEL::RestApi::Protocol::HttpProtocol;
-using Telvo::Zuzi::QEL::RestApi::Protocol::IsRefusal;
+using Telvo::Zuzi::QEL::RestApi::Protocol::IsPermanentError;
 using Telvo::Zuzi::QEL::RestApi::Protocol::RestApiManager;
 namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
 
 namespace {
 
 struct HttpSceneQueryRespModel {
-    /// Absent in a broken answer, empty for a space without a description.
+    /// Address of the space's description; empty if the space has none. It's `std::nullopt` only if the
+    /// response is damaged.
     std::optional<std::string> config_url;
 };
 BOOST_DESCRIBE_STRUCT(HttpSceneQueryRespModel, (), (config_url))
@@ -32,15 +33,15 @@ BOOST_DESCRIBE_STRUCT(HttpSceneQueryRespModel, (), (config_url))
 using SceneQueryAnswer = Telvo::Zuzi::QEL::SCSceneLoader::HttpResp<HttpSceneQueryRespModel>;
 
 struct Reply {
-    /// None after a failure.
+    /// The response, or `std::nullopt` if the request has failed.
     std::optional<std::string> text;
-    /// Another try would end alike.
+    /// Whether the server has refused the request, so that another try would fail too.
     bool refused = false;
 };
 
-engine::Task<Reply> Ask(std::string step, std::string url, std::string method, std::string param) {
-    // A server may take a question and never answer it.
-    constexpr int Limit = Telvo::Zuzi::QEL::SCSceneLoader::FileLimit.count();
+engine::Task<Reply> SendRequest(std::string step, std::string url, std::string method, std::string param) {
+    // Time limit in seconds, since a server may accept a request and never answer it.
+    constexpr int Limit = Telvo::Zuzi::QEL::SCSceneLoader::FileTimeout.count();
     const std::string place = "[SC][SCLauncher][" + step + "] ";
     Reply reply;
     const auto answered = [&](int64_t, const engine::HttpHeaders&, const std::string& text) {
@@ -49,24 +50,24 @@ engine::Task<Reply> Ask(std::string step, std::string url, std::string method, s
     };
     const auto failed = [&](int64_t status, const std::string& error) {
         LoggerUtils::LogError(place + "error message:" + error);
-        reply.refused = IsRefusal(status);
+        reply.refused = IsPermanentError(status);
     };
     co_await RestApiManager::_http(url, method, param, {}, answered, failed, Limit, true);
     co_return reply;
 }
 
-/// Whether another try may help.
-engine::Task<bool> AskOnce(std::string url, std::string method, std::string param, Reply* reply) {
-    engine::Task<Reply> question = Ask("Http", url, method, param);
+/// Sends the request once and stores the response in `reply`. Returns whether another try may help.
+engine::Task<bool> TrySendRequest(std::string url, std::string method, std::string param, Reply* reply) {
+    engine::Task<Reply> question = SendRequest("Http", url, method, param);
     *reply = co_await std::move(question);
     co_return !reply->text && !reply->refused;
 }
 
-engine::Task<> AskForScene(std::string url, std::string method, std::string param,
-                           Telvo::VR::Vask::SCHttpManager::OnComplete onComplete) {
+engine::Task<> SendWithRetry(std::string url, std::string method, std::string param,
+                             Telvo::VR::Vask::SCHttpManager::OnComplete onComplete) {
     Reply reply;
     engine::Task<> questions =
-        Telvo::Zuzi::QEL::SCSceneLoader::AskPatiently([&] { return AskOnce(url, method, param, &reply); });
+        Telvo::Zuzi::QEL::SCSceneLoader::Retry([&] { return TrySendRequest(url, method, param, &reply); });
     co_await std::move(questions);
     onComplete(reply.text.has_value(), reply.text.value_or(""));
 }
@@ -94,7 +95,8 @@ engine::Task<> SCLauncher::QuerySceneConfig() {
     const std::string url =
         HttpProtocol::SCENE_URL() + "?copy_id=" + engine::ToText(NetworkManager::Instance()->CurSpaceCopyId);
     LoggerUtils::Log("[SC][SCLauncher][QuerySceneConfig] url:" + url);
-    // Nobody else asks for what stands here, and the server may only be away for a moment.
+    // Seconds between two attempts. Keep trying while the server can't be reached: nothing else loads the
+    // components of this space.
     constexpr double Pause = 10;
     while (true) {
         engine::Task<bool> attempt = TryToLoad(url);
@@ -105,7 +107,7 @@ engine::Task<> SCLauncher::QuerySceneConfig() {
 }
 
 engine::Task<bool> SCLauncher::TryToLoad(std::string url) {
-    engine::Task<Reply> question = Ask("QuerySceneConfig", url, "GET", "");
+    engine::Task<Reply> question = SendRequest("QuerySceneConfig", url, "GET", "");
     const Reply reply = co_await std::move(question);
     if (!reply.text) co_return reply.refused;
     engine::Task<bool> rest = HandleQuerySceneConfig(*reply.text);
@@ -122,18 +124,18 @@ engine::Task<bool> SCLauncher::HandleQuerySceneConfig(std::string reply) {
     std::string config = "{}";
     if (answer.error_code == answer.Success) {
         if (!answer.data || !answer.data->config_url)
-            throw engine::JsonError("The answer names no description");
+            throw engine::JsonError("The response has no address of a scene description");
         if (const std::string url = *answer.data->config_url; !url.empty()) {
             const auto address = engine::Url::Parse(url);
             if (!address || !address->IsSecure())
-                throw engine::JsonError("The answer names no safe address for the description");
+                throw engine::JsonError("The address of the scene description isn't secure");
             const auto request = engine::HttpRequest::Send(
-                {.url = url, .timeout = Telvo::Zuzi::QEL::SCSceneLoader::FileLimit, .secureOnly = true});
+                {.url = url, .timeout = Telvo::Zuzi::QEL::SCSceneLoader::FileTimeout, .secureOnly = true});
             co_await request;
             if (!request->Answer().Succeeded()) {
-                LoggerUtils::LogError("[SC][SCLauncher] The description can't be had: " +
+                LoggerUtils::LogError("[SC][SCLauncher] Can't download the scene description: " +
                                       request->Answer().error);
-                co_return IsRefusal(request->Answer().status);
+                co_return IsPermanentError(request->Answer().status);
             }
             config = request->Answer().body;
         }
@@ -174,5 +176,5 @@ void SCLauncher::OnSceneLoadComplete(int32_t errorCode, const std::string&) {
 
 void SCHttpProxy::Http(const std::string& url, const std::string& method, const std::string& param,
                        const Telvo::VR::Vask::SCHttpManager::OnComplete& onComplete) {
-    Instance()->StartTask(AskForScene(url, method, param, onComplete));
+    Instance()->StartTask(SendWithRetry(url, method, param, onComplete));
 }

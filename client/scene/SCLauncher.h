@@ -4,16 +4,19 @@
 #include "client/framework/Singleton.h"
 #include "client/scene/ISCSceneManagerService.h"
 
-/// Lies in each space's scene, and builds what the server says stands there: once when the user enters, and
-/// anew at every further entry. What an earlier entry asked for counts no more.
+/// Downloads the description of a space from the server, and creates the components that the description
+/// lists. Every space's scene contains a launcher. Each time the user enters the space, the launcher cancels
+/// its earlier requests and starts again.
 class SCLauncher : public engine::Component {
 public:
-    // The topics that it posts, without payload.
+    // Topics of the messages that the launcher posts. The messages have no payload.
 
-    /// A component was brought up to date: the description is worth saving. Comes before the next one.
+    /// Posted if the load has updated a component to a newer version: the description has changed, and should
+    /// be saved again. Posted before `sceneLoadCompleteMessage`.
     std::string uploadSceneConfigMessage = "uploadSceneConfigMessage";
     std::string sceneLoadCompleteMessage = "sceneLoadCompleteMessage";
-    /// Something is missing. Nothing at all is posted while the server can't be reached.
+    /// Posted if the description can't be read or a component can't be loaded. If the description can't be
+    /// fetched from the server, nothing is posted at all.
     std::string sceneLoadCompleteWithErrorMessage = "sceneLoadCompleteWithErrorMessage";
 
     void OnCreated() override;
@@ -29,7 +32,7 @@ private:
 
     void OnCoreEvent(const std::shared_ptr<Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent>& event);
     engine::Task<> QuerySceneConfig();
-    // False when another try may do.
+    // The next two functions return false if another attempt may succeed, otherwise true.
     engine::Task<bool> TryToLoad(std::string url);
     engine::Task<bool> HandleQuerySceneConfig(std::string reply);
     void Load(const std::string& config);
@@ -42,7 +45,7 @@ private:
     engine::TaskHandle m_entry;
 };
 
-/// Sends what scenes ask of the back end, with the user's login.
+/// Sends the HTTP requests of scenes to the back end, with the user's login.
 class SCHttpProxy : public Telvo::VR::Singleton2<SCHttpProxy> {
 public:
     static void Http(const std::string& url, const std::string& method, const std::string& param,

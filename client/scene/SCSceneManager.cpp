@@ -4,7 +4,7 @@
 
 #include "client/framework/LoggerUtils.h"
 #include "client/scene/registry/CatalogUtils.h"
-#include "client/scene/registry/Places.h"
+#include "client/scene/registry/Paths.h"
 #include "client/scene/registry/SCComponentLocalStorage.h"
 #include "engine/device/Files.h"
 
@@ -17,7 +17,7 @@ using Protocol::OnComplete;
 
 namespace {
 
-void Fail(const OnComplete& onComplete) {
+void ReportFailure(const OnComplete& onComplete) {
     if (onComplete) onComplete(-1, nullptr);
 }
 
@@ -75,11 +75,11 @@ void SCSceneManager::SetHttpDelegate(HttpDelegate httpDelegate) {
     VR::Vask::SCHttpManager::Instance().SetHttpDelegate(std::move(httpDelegate));
 }
 
-// ---- The space
+// ---- Scripts of the space
 
 void SCSceneManager::AddSpaceScript(const Text& className, const Text& library, ParamList paramList,
                                     OnComplete onComplete) {
-    if (!scScene) return Fail(onComplete);
+    if (!scScene) return ReportFailure(onComplete);
     scScene->Space().AddScript(className, library, std::move(paramList), onComplete);
 }
 
@@ -89,7 +89,7 @@ void SCSceneManager::DeleteSpaceScript(const Text& className) {
 
 void SCSceneManager::UpdateSpaceScriptValue(const Text& className, const Text& varName,
                                             const SCValue& varValue, OnComplete onComplete) {
-    if (!scScene) return Fail(onComplete);
+    if (!scScene) return ReportFailure(onComplete);
     scScene->Space().UpdateScriptValue(className, varName, varValue, onComplete);
 }
 
@@ -146,7 +146,7 @@ void SCSceneManager::DeleteComponent(const Text& instanceID) {
 
 // ---- Components from the registry
 
-engine::Task<SCSceneManager::Model> SCSceneManager::Prepare(std::string componentID) {
+engine::Task<SCSceneManager::Model> SCSceneManager::FetchComponent(std::string componentID) {
     const auto info = co_await ApiService::FindComponent(componentID);
     if (!info || !info->config_info.configModel->AssetModel) co_return nullptr;
     const Model model = info->config_info.configModel;
@@ -183,7 +183,7 @@ void SCSceneManager::DownloadComponent(const Text& componentID, DownloadReport c
 }
 
 engine::Task<> SCSceneManager::Download(std::string componentID, DownloadReport callback) {
-    const Model model = co_await Prepare(componentID);
+    const Model model = co_await FetchComponent(componentID);
     if (!model) {
         callback(-1, 0);
         co_return;
@@ -207,7 +207,7 @@ engine::Task<> SCSceneManager::Download(std::string componentID, DownloadReport 
 
 void SCSceneManager::AddComponent(const Text& componentID, const SCTransform& transform,
                                   std::shared_ptr<SCExtraInfo> extraInfo, OnComplete onComplete) {
-    if (!scScene) return Fail(onComplete);
+    if (!scScene) return ReportFailure(onComplete);
     App::Instance()->StartTask(
         Add(scScene, componentID, transform, std::move(extraInfo), std::move(onComplete)));
 }
@@ -215,10 +215,10 @@ void SCSceneManager::AddComponent(const Text& componentID, const SCTransform& tr
 engine::Task<> SCSceneManager::Add(std::weak_ptr<SCScene> scene, std::string componentID,
                                    SCTransform transform, std::shared_ptr<SCExtraInfo> extraInfo,
                                    OnComplete onComplete) {
-    const Model model = co_await Prepare(componentID);
+    const Model model = co_await FetchComponent(componentID);
     const auto target = scene.lock();
     if (!model || !target) {
-        Fail(onComplete);
+        ReportFailure(onComplete);
         co_return;
     }
     if (extraInfo) *model->ExtraInfo = *extraInfo;
@@ -232,18 +232,18 @@ engine::Task<> SCSceneManager::Add(std::weak_ptr<SCScene> scene, std::string com
 void SCSceneManager::AddComponent(SCComponentModel::ComponentType, const Text& componentID,
                                   const SCTransform& transform, std::shared_ptr<SCAssetModel> assets,
                                   std::shared_ptr<SCExtraInfo> extraInfo, OnComplete onComplete) {
-    if (!scScene) return Fail(onComplete);
+    if (!scScene) return ReportFailure(onComplete);
     scScene->AddComponent(
         std::make_shared<SCGeneralComponentModel>(componentID, std::move(assets), std::move(extraInfo)),
         transform, onComplete);
 }
 
-// ---- Their scripts
+// ---- Scripts of components
 
 void SCSceneManager::AddComponentScript(const Text& instanceID, const Text& className, const Text& library,
                                         ParamList paramList, OnComplete onComplete) {
     const auto component = GetComponent(instanceID);
-    if (!component) return Fail(onComplete);
+    if (!component) return ReportFailure(onComplete);
     component->AddScript(className, library, std::move(paramList), onComplete);
 }
 
@@ -260,7 +260,7 @@ void SCSceneManager::UpdateComponentScriptValue(const Text& instanceID, const Te
                                                 const Text& varName, const SCValue& varValue,
                                                 OnComplete onComplete) {
     const auto component = GetComponent(instanceID);
-    if (!component) return Fail(onComplete);
+    if (!component) return ReportFailure(onComplete);
     component->UpdateScriptValue(className, varName, varValue, onComplete);
 }
 

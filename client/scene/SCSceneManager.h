@@ -54,8 +54,9 @@ private:
     using Model = std::shared_ptr<SCGeneralComponentModel>;
 
     void CreateScene(const std::shared_ptr<SCSceneModel>& model);
-    /// The component's configuration with its catalog on this device; none when it can't be had.
-    static engine::Task<Model> Prepare(std::string componentID);
+    /// Fetches a component's configuration and its catalog, which lists its files. Returns null if one of
+    /// them isn't available.
+    static engine::Task<Model> FetchComponent(std::string componentID);
     static engine::Task<> Check(std::string componentID, std::function<void(bool)> callback);
     static engine::Task<> Download(std::string componentID, DownloadReport callback);
     static engine::Task<> Add(std::weak_ptr<SCScene> scene, std::string componentID, SCTransform transform,
@@ -63,7 +64,7 @@ private:
 
     std::shared_ptr<SCScene> scScene;
     const std::shared_ptr<SCSceneConfig> scSceneConfig = std::make_shared<SCSceneConfig>();
-    /// Which load is the present one: what an earlier one has read counts no more.
+    /// The number of the current load. Results of loads with an earlier number are ignored.
     uint32_t m_load = 0;
 };
 

@@ -2,7 +2,7 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// This folder's component types.
+/// Registers all component types of the UI, so that scenes and templates can contain them.
 void RegisterUiTypes();
 
 }  // namespace Telvo::Zuzi::QEL::UI

@@ -6,7 +6,7 @@
 
 namespace Telvo::Zuzi::QEL::UI::Protocol {
 
-/// The layer of the UI root that a view belongs to.
+/// The layer of the UI in which a view is shown. UIManager has a container for each layer.
 enum class UIMode : int32_t {
     Interactive = -2,
     Background = -1,
@@ -17,16 +17,19 @@ enum class UIMode : int32_t {
 };
 BOOST_DESCRIBE_ENUM(UIMode, Interactive, Background, Panel, Window, Tips, Suspension)
 
-/// How the UI follows the headset: at eye height, where the head looks, or not at all.
+/// How the UI stays in front of the user in a headset. Location2Dof: always at eye height. Location3Dof: also
+/// when the user looks up or down. Location6Dof: not at all, the UI stays where it is.
 BOOST_DEFINE_ENUM_CLASS(VRUILocationType, Location2Dof, Location3Dof, Location6Dof)
 
-/// How a window stands among others.
+/// Settings that decide how a window covers or hides other windows.
 struct WindowConf {
-    /// Higher ones draw above lower ones.
+    /// Windows with a higher layer are drawn over those with a lower one.
     int32_t layer = 0;
-    /// A window hides the one below it when its attack is greater than that one's defend.
+    /// When a window opens, it hides the window below it if its own `attack` is greater than the `defend` of
+    /// that window.
     int32_t attack = 1, defend = 0;
-    /// The window stack shows it.
+    /// Set to true when the window opens, and to false when HideWindow() closes it or another window hides
+    /// it. Stays false when a hidden window reappears.
     bool show = false;
 
     bool Show() const { return show; }
@@ -34,24 +37,27 @@ struct WindowConf {
 };
 BOOST_DESCRIBE_STRUCT(WindowConf, (), (layer, attack, defend, show))
 
-/// Every window, panel, toast and floating view has one on its root; UIManager opens and closes by it.
+/// Makes its object a view that UIManager can open and close. Every window, panel, toast and floating view
+/// has this component on its root object.
 class BaseUI : public engine::Component, public engine::ui::EnterHandler, public engine::ui::ExitHandler {
 public:
     bool playerCanMove = true;
-    /// On phones and desktops a backdrop lies behind it while it's the top window.
+    /// Whether there's a backdrop behind the view while it's the top window. Has no effect in a headset.
     bool hasModel = true;
     UIMode uiMode = UIMode::Panel;
     engine::Event<> onOutsideClick;
-    /// Counts for the whole UI while this is the view opened last.
+    /// How the UI stays in front of the user in a headset. Whichever BaseUI was opened last decides this for
+    /// the whole UI.
     VRUILocationType VRUiLocationType = VRUILocationType::Location2Dof;
-    /// Belongs to the wrist menu.
+    /// Whether this panel opens in the wrist menu instead of the panel layer.
     bool isSocketPanel = false;
     WindowConf windowConf;
     bool isPointerInside = false;
 
     void OnPointerEnter(engine::ui::PointerData& data) override;
     void OnPointerExit(engine::ui::PointerData& data) override;
-    /// A controller's select button went down while it pointed here.
+    /// Despite its name, called when the user presses a controller's select button while a pointer is over
+    /// the view.
     virtual void OutSideClick() { onOutsideClick.Raise(); }
     void OnFrame() override;
 

@@ -14,7 +14,7 @@ void ChooseSceneItem::OnStarted() { chooseScene = Owner().GetComponentAbove<Choo
 
 void ChooseSceneItem::OnClick() {
     if (!chooseScene) return;
-    // It may set another one.
+    // Call a copy, since the handler may replace `onClick`.
     if (const auto tell = chooseScene->onClick) tell(id, space);
 }
 

@@ -12,7 +12,7 @@ namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 class ChooseScene;
 
-/// An entry of the chooser: a button with the place's name.
+/// A button in the list of ChooseScene, with the name of a space.
 class ChooseSceneItem : public engine::Component {
 public:
     engine::Ref<engine::ui::Button> btn;
@@ -28,7 +28,7 @@ public:
     BOOST_DESCRIBE_CLASS(ChooseSceneItem, (engine::Component), (btn, OnClick), (), ())
 };
 
-/// Lets the user choose a place from a list that the session module fills.
+/// Lets the user choose a space, a place in the virtual world, from a list. Modules fill the list with Add().
 class ChooseScene : public VR::Singleton2<ChooseScene> {
 public:
     engine::Ref<engine::SceneObject> content;
@@ -43,7 +43,8 @@ public:
     BOOST_DESCRIBE_CLASS(ChooseScene, (VR::Singleton2<ChooseScene>), (content, item, btnClose), (), ())
 };
 
-/// Two marks on the hands that a module may show.
+/// Shows and hides the shells of the left and the right controller, two objects that the scene sets. For
+/// scripts.
 class PlayerUI : public VR::Singleton2<PlayerUI> {
 public:
     engine::Ref<engine::SceneObject> leftShellCount, rightShellCount;

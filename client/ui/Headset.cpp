@@ -10,10 +10,11 @@ namespace Telvo::Zuzi::QEL::UI::headset {
 
 using VR::IME::Keyboard::VRKeyboard;
 
-void StandInWorld(engine::ui::Canvas& canvas) {
-    /// Lenses show less of a wall than a screen does, and its texts have to be larger.
+void MakeWorldCanvas(engine::ui::Canvas& canvas) {
+    /// Size of the canvas in canvas units. Smaller than on a screen, because a headset shows less at once and
+    /// needs larger texts.
     constexpr engine::Vector2 Size{1440, 1040};
-    /// Metres.
+    /// Width of the canvas in the world, in metres.
     constexpr float Width = 3.9f;
     canvas.SetMode(engine::ui::CanvasMode::World);
     canvas.Sheets().inFront = true;
@@ -23,30 +24,31 @@ void StandInWorld(engine::ui::Canvas& canvas) {
     canvas.Rectangle().SetLocalScale(engine::Vector3::One() * (Width / Size.x));
 }
 
-/// Where the head faces on level ground.
+/// Returns the horizontal direction that the head faces, whether it looks up, down or straight ahead.
 static engine::Vector3 LevelForward(const engine::Transform& head) {
     return engine::Quaternion::Euler({0, head.Euler().y, 0}) * engine::Vector3::Forward();
 }
 
-engine::Vector3 PointBefore(const engine::Transform& head, float distance) {
+engine::Vector3 PointInFrontOf(const engine::Transform& head, float distance) {
     return head.Position() + LevelForward(head) * distance;
 }
 
-engine::Vector3 PlaceBefore(engine::Transform& wall, const engine::Transform& head, float distance) {
-    const engine::Vector3 middle = PointBefore(head, distance);
+engine::Vector3 PlaceInFrontOf(engine::Transform& wall, const engine::Transform& head, float distance) {
+    const engine::Vector3 middle = PointInFrontOf(head, distance);
     wall.SetPosition(middle);
     wall.LookAt(middle + LevelForward(head));
     return middle;
 }
 
 void BringForward(engine::Transform& layer, const engine::Transform& head, float distance) {
-    /// Metres: nearer than the keyboard and the entrance's windows, too.
+    /// The layer is this many metres nearer to the user than `distance`. That puts it in front of the
+    /// keyboard and of VaskUI's windows.
     constexpr float Nearer = 1.2f;
     const auto canvas = layer.Owner().GetComponent<engine::ui::Canvas>();
     if (!canvas) return;
     canvas->SetMode(engine::ui::CanvasMode::World);
     canvas->Sheets().inFront = true;
-    PlaceBefore(layer, head, distance - Nearer);
+    PlaceInFrontOf(layer, head, distance - Nearer);
     layer.SetLocalScale(engine::Vector3::One() * ((distance - Nearer) / distance));
 }
 
@@ -56,13 +58,14 @@ void MakeKeyboard() {
     if (!prefab) return;
     engine::SceneObject* keyboard = engine::Instantiate(prefab->Root());
     keyboard->SurviveSceneLoads();
-    // Nearer than the views that it types into, and over them.
+    // Draw the keyboard over the windows and panels, which are farther away from the user.
     for (auto* canvas : keyboard->GetComponentsBelow<engine::ui::Canvas>(true))
         canvas->Sheets().inFront = true;
 }
 
 void PlaceKeyboard(const engine::Transform& head, float distance) {
-    /// Metres.
+    /// `Lower`: how far below the middle of the UI the keyboard is. `Nearer`: how far it's then moved towards
+    /// the head. Both in metres.
     constexpr float Lower = 1.5f, Nearer = 1;
     const engine::Ref<VRKeyboard>& keyboard = VRKeyboard::Instance;
     if (!keyboard) return;

@@ -2,26 +2,27 @@
 
 #include "engine/ui/Canvas.h"
 
-// In a headset nothing lies over the screen: what is made for one stands in the world, as a wall before the
-// user.
+// A headset has no screen to draw a UI on. These functions place canvases in the world instead, like a wall
+// in front of the user.
 
 namespace Telvo::Zuzi::QEL::UI::headset {
 
-/// Turns a canvas made for the screen into a wall that the eye takes in from three metres away. It has less
-/// room than a screen, so that its texts can be read. It stays where it is.
-void StandInWorld(engine::ui::Canvas& canvas);
-/// At the height of the eyes, so many metres to where the head faces.
-engine::Vector3 PointBefore(const engine::Transform& head, float distance);
-/// Upright at that point, which it answers.
-engine::Vector3 PlaceBefore(engine::Transform& wall, const engine::Transform& head, float distance);
-/// Moves a layer of a wall before the head and all else that opens. It looks as large as on the wall from this
-/// far away.
+/// Turns a screen canvas into one in the world, sized so that all of it is in view from three metres away. It
+/// gets fewer canvas units than on a screen, so that texts are large enough to read. Doesn't move the canvas.
+void MakeWorldCanvas(engine::ui::Canvas& canvas);
+/// Returns the point `distance` metres in front of the head, at eye height.
+engine::Vector3 PointInFrontOf(const engine::Transform& head, float distance);
+/// Places `wall`, which is a canvas or its parent, in front of the head: upright, at eye height, `distance`
+/// metres away and facing the user. Returns its new position.
+engine::Vector3 PlaceInFrontOf(engine::Transform& wall, const engine::Transform& head, float distance);
+/// Places a layer of the UI in front of the user, nearer than all windows and the keyboard. Scales the layer
+/// so that it looks as large as it would `distance` metres away.
 void BringForward(engine::Transform& layer, const engine::Transform& head, float distance);
-/// Lasers have nothing else to type on. Stays hidden until a text field wants it; nothing happens when there
-/// is one already.
+/// Creates the on-screen keyboard, whose keys the user presses with the lasers of the controllers. It's
+/// hidden until a text field needs it. Does nothing if there already is a keyboard.
 void MakeKeyboard();
-/// Puts it below a wall that was placed like this, nearer and tilted to the eyes. Without a
-/// keyboard nothing happens.
+/// Places the keyboard below the UI, which is `distance` metres in front of the head. The keyboard is nearer
+/// to the user than the UI, and tilted towards the eyes. Does nothing if there is no keyboard.
 void PlaceKeyboard(const engine::Transform& head, float distance);
 
 }  // namespace Telvo::Zuzi::QEL::UI::headset

@@ -7,7 +7,7 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// The panel that hangs on the wrist menu.
+/// The part of the wrist menu that shows panels.
 class ISocketUI {
 public:
     virtual ~ISocketUI() = default;
@@ -21,8 +21,8 @@ public:
 
 namespace Telvo::Zuzi::QEL::UI::Protocol {
 
-/// The menu on the user's wrist. Whoever has one gives it to UIManager, which leaves it the views that belong
-/// there.
+/// The menu on the user's wrist. The code that creates it registers it with UIManager::SetBraceletUI().
+/// UIManager then passes it all panels that have `isSocketPanel` set.
 class IBraceletUI {
 public:
     virtual ~IBraceletUI() = default;
@@ -33,7 +33,8 @@ public:
     virtual void AddMessage(const std::any& message) = 0;
 };
 
-/// Something that opens by a name of its own.
+/// A part of the UI that can be opened. Its type key identifies it. The client doesn't use this interface,
+/// but other modules may.
 class IUIEntry {
 public:
     virtual ~IUIEntry() = default;

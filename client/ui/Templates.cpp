@@ -9,16 +9,16 @@ using engine::Catalog;
 using engine::Template;
 
 void LoadTemplate(const std::string& key, const engine::Delegate<void(const Asset<Template>&)>& callback) {
-    using Load = engine::LoadingOf<Asset<Template>>;
+    using Load = engine::LoadRequestOf<Asset<Template>>;
     const auto last = [key, callback](Load& load) {
-        if (!load.Result()) engine::LogError("{0} can't be shown: {1}", key, load.Error());
+        if (!load.Result()) engine::LogError("Can't load the template {0}: {1}", key, load.Error());
         callback(load.Result());
     };
-    Catalog::Shared().LoadAsset<Template>(key)->Then([key, callback, last](Load& load) {
+    Catalog::OfSpace().LoadAsset<Template>(key)->Then([key, callback, last](Load& load) {
         if (load.Result())
             callback(load.Result());
         else
-            Catalog::Internal().LoadAsset<Template>(key)->Then(last);
+            Catalog::OfClient().LoadAsset<Template>(key)->Then(last);
     });
 }
 

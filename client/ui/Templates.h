@@ -6,8 +6,8 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// Finds a template for views in the current world's package, or else among the client's own. Calls back in
-/// any case, with none after a log line when neither has it.
+/// Loads the template of a view from the current space's package or, if it isn't there, from the client's own
+/// assets. Always calls `callback`. If no template can be loaded, logs an error and passes null.
 void LoadTemplate(const std::string& key,
                   const engine::Delegate<void(const engine::Asset<engine::Template>&)>& callback);
 

@@ -30,7 +30,7 @@ void UIManager::OnCreated() {
     if (App::IsVR()) headset::MakeKeyboard();
     const auto canvas = mCanvas();
     if (!canvas) return;
-    if (App::IsVR()) headset::StandInWorld(*canvas);
+    if (App::IsVR()) headset::MakeWorldCanvas(*canvas);
     canvasW = canvas->Rectangle().Size().x / 2;
 }
 
@@ -47,11 +47,13 @@ void UIManager::Open(BaseUI& ui) {
     m_VRUILocationType = ui.VRUiLocationType;
     if (const engine::Transform* head = App::IsVR() ? Head() : nullptr) {
         if (_windowManager.WindowCount() == 0 && _panelManager.PanelCount() == 0) {
-            const Vector3 middle = headset::PlaceBefore(Transform(), *head, UI_FAR);
+            const Vector3 middle = headset::PlaceInFrontOf(Transform(), *head, UI_FAR);
             headset::PlaceKeyboard(*head, UI_FAR);
             OnOpenVrUI.Raise(middle);
         }
-        // A window stays where it is. Whoever has stepped up to it would have a toast below their view.
+        // Always move the toasts in front of the user. Windows that are already open stay where they are, and
+        // the user may have walked up to them. A toast in its usual place below the windows would then be out
+        // of view.
         if (tipsTrans) headset::BringForward(*tipsTrans, *head, UI_FAR);
     }
     switch (ui.uiMode) {
@@ -61,7 +63,7 @@ void UIManager::Open(BaseUI& ui) {
             else if (_braceletUI)
                 _braceletUI->ShowSocketUI(ui);
             else
-                engine::LogWarning("{0} belongs to the wrist menu, and there is none", ui.Owner().Name());
+                engine::LogWarning("{0} belongs to the wrist menu, which doesn't exist", ui.Owner().Name());
             break;
         case UIMode::Window:
             _windowManager.OpenWindow(&ui);
@@ -70,13 +72,13 @@ void UIManager::Open(BaseUI& ui) {
             _suspensionManager.OpenSuspention(&ui);
             break;
         case UIMode::Background:
-            Views::Show(ui, bgTrans);
+            ViewStack::Show(ui, bgTrans);
             break;
         case UIMode::Interactive:
-            Views::Show(ui, interactiveTrans);
+            ViewStack::Show(ui, interactiveTrans);
             break;
         default:
-            Views::Show(ui, tipsTrans);
+            ViewStack::Show(ui, tipsTrans);
     }
 }
 
@@ -103,10 +105,10 @@ void UIManager::Close(BaseUI& ui) {
             else if (_braceletUI)
                 _braceletUI->BackSocketUI();
             else
-                engine::LogWarning("{0} belongs to the wrist menu, and there is none", ui.Owner().Name());
+                engine::LogWarning("{0} belongs to the wrist menu, which doesn't exist", ui.Owner().Name());
             break;
         default:
-            Views::Hide(ui);
+            ViewStack::Hide(ui);
     }
 }
 
@@ -164,7 +166,7 @@ void UIManager::OpenByPath(Cache& cache, const std::string& path, const ViewCall
         SceneObject* object = engine::Instantiate(source->Root());
         const engine::Ref<BaseUI> view = object->GetComponent<BaseUI>();
         if (!view) {
-            engine::LogError("{0} is no view", path);
+            engine::LogError("The template {0} has no BaseUI component, so it can't be opened", path);
             object->Destroy();
             return callback(nullptr);
         }
@@ -204,7 +206,7 @@ void UIManager::CloseAllDestroy(Cache& cache, const Names& names) {
     }
 }
 
-// --- Many at once
+// --- Several views at once
 
 void UIManager::CloseAllUI() {
     _windowManager.CloseAll();

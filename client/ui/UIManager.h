@@ -24,55 +24,63 @@ namespace Protocol {
 class IBraceletUI;
 }
 
-/// The UI root: opens, stacks and closes every 2D view of a space.
+/// The root of the UI. Opens, stacks and closes all 2D views of a space, such as windows, panels and toasts.
 ///
 ///     UIManager::Instance()->OpenWindow("UI/Friends.prefab", {});   // loaded on first use, then kept
-///     UIManager::Instance()->Open(object);                          // whoever made the object owns it
+///     UIManager::Instance()->Open(object);                          // the caller still owns the object
 ///
-/// The boot scene has it, with a container for each layer. In a headset it places the UI before the user.
-/// The entry windows before the first space are VaskUI's.
+/// The boot scene contains this component, with a container for each layer. In a headset, it also places the
+/// UI in front of the user. Before the user enters the first space, VaskUI manages the windows instead.
 class UIManager : public VR::Singleton2<UIManager>, public APPFramework::Utility::IUIEventListener {
 public:
-    /// Gets none when the view can't be had.
+    /// Called with the opened view, or with null if it can't be loaded or was closed before it had loaded.
     using ViewCallback = engine::Delegate<void(engine::Maybe<BaseUI>)>;
     using Names = std::vector<std::string>;
 
     // --- Opening and closing
 
     void Open(BaseUI& ui);
-    /// Nothing happens without an object, or for one that is no view.
+    /// The next two functions do nothing if the argument is null or has no BaseUI.
     void Open(engine::SceneObject* go);
     void Open(engine::Transform* trans);
     void Close(BaseUI& ui);
     void Close(engine::SceneObject* go);
     void Close(engine::Transform* trans);
 
-    // --- Views by path. The first request loads the view; until it is there, further ones do nothing.
+    // --- Views by path. The first request for a path loads the view. While it loads, further requests for it
+    // are ignored, and their callbacks aren't called.
 
-    /// A path leads to the platform's own version (see Protocol::UIManager::GetAssetsPath) unless it is
-    /// absolute. The callback gets the view once it is open, or learns that it never will be.
+    /// The next two functions open a view, then call `callback`. `path` is relative to the folder of the
+    /// current platform (see Protocol::UIManager::GetAssetsPath()) or, if `absolutePath` is true, a full
+    /// catalog key.
     void OpenPanel(const std::string& path, const ViewCallback& callback = {}, bool absolutePath = false);
     void OpenWindow(const std::string& path, const ViewCallback& callback = {}, bool absolutePath = false);
-    /// Opens what the path has; else the object takes the path.
+    /// Opens the panel that was opened before with this path. If there is none, opens `go`, and remembers it
+    /// as the panel for this path.
     void OpenPanel(const std::string& path, engine::SceneObject& go);
-    /// None while it loads.
+    /// The next two functions return null if there is no such view, or if it's still loading.
     engine::Maybe<BaseUI> GetPanel(const std::string& path) const { return m_panels.Find(path); }
     engine::Maybe<BaseUI> GetWindow(const std::string& path) const { return m_windows.Find(path); }
-    /// One of them is about to open.
+    /// Returns whether any view is still loading. Each view opens as soon as it has loaded.
     bool IsLoading() const { return m_panels.IsLoading() || m_windows.IsLoading(); }
-    /// One that still loads never opens.
+    /// The next two functions close the view and destroy its object. If the view is still loading, it won't
+    /// open.
     void ClosePanelAndDestroy(const std::string& path);
     void CloseWindowAndDestroy(const std::string& path);
-    /// Those whose objects have one of the names; all without names, also those that still load.
+    /// The next two functions close and destroy the views whose objects have one of these names. An empty
+    /// list means all views, including those that are still loading.
     void CloseAllPanelDestroy(const Names& names);
     void CloseAllWindowDestroy(const Names& names);
 
-    // --- Many at once
+    // --- Several views at once
 
     void CloseAllUI();
-    /// Hiding also closes the windows by path, except these; showing doesn't bring them back.
+    /// Hides or shows all layers except windows and toasts. Hiding also closes the windows that were opened
+    /// by path, except those whose paths are in `names`. Showing doesn't open them again.
     void HideOrShowAllUI(bool bhide, const Names& names = {});
-    /// `name` is the path of the view whose layer stays.
+    /// Hides or shows all layers except three: the windows, the toasts, and the layer that contains the view
+    /// with the path `name`. If that view is a window, hiding also hides all other windows that were opened
+    /// by path. The same applies to panels.
     void HideOrShowOtherLayerExceptThisUI(bool ishide, const std::string& name);
     size_t GetUIWindowCount() const { return _windowManager.WindowCount(); }
     size_t GetUIPanelCount() { return _panelManager.PanelCount(); }
@@ -84,36 +92,41 @@ public:
 
     // --- In a headset
 
-    /// Metres from the head to the UI, and from where the UI should be to where it is before it follows.
+    /// `UI_FAR`: distance from the head to the UI. `DISTANCE`: how far the UI may be from its place in front
+    /// of the user before it's moved there again. Both in metres.
     static constexpr float UI_FAR = 3, DISTANCE = 2;
     void StartMoveUI() { isMove = true; }
-    /// Where it would be by now, it stays.
+    /// Stops the UI from following the user's head. If the UI is too far away, moves it in front of the user
+    /// one last time.
     void StopMoveUI();
-    /// Seconds from one look at the head to the next.
+    /// Sets how often to check whether the UI is still in front of the user: once every `itime` seconds.
     void ChangeUiFollowTime(float itime) { uiFollowTime = itime; }
-    /// Where the head is; the rig's own unless somebody else knows better.
+    /// Optional function that returns the transform of the user's head. If it isn't set, the UI uses
+    /// Player::hmdTransform().
     engine::Delegate<engine::Transform*()> GetHmdTrans;
 
-    // --- For those who listen
+    // --- Events
 
     engine::Event<BaseUI&> OnOpenUI, OnCloseUI;
-    /// With the point that the UI was placed at.
+    /// Raised in a headset when a view opens while no window or panel is open. The argument is the point in
+    /// front of the user where the UI has been placed.
     engine::Event<engine::Vector3> OnOpenVrUI;
-    /// Nothing here raises it.
+    /// The client never raises this event.
     engine::Event<> OnCloseAllPanel;
     static inline engine::Event<> OnWiondowClick, OnBlankClick;
-    /// The end of every way up: answers false.
+    /// Handles the UI events that reach the root of the UI: raises OnWiondowClick for "Window" and
+    /// OnBlankClick for "Blank". Always returns false, so the events end here.
     bool OnUIEventListener(const std::string& EventType, engine::SceneObject& go) override;
 
-    // --- Parts
+    // --- Parts of the UI
 
-    /// The manager of the names above heads; none before the root was created.
+    /// Returns the manager of the name tags above heads; null before OnCreated() has run.
     engine::Maybe<HeadTopManager> HeadTop() const;
     Protocol::IBraceletUI* braceletUI() const { return _braceletUI; }
-    /// Outlives its place here, or takes itself back.
+    /// Registers the wrist menu. Call this with null before the menu is destroyed.
     void SetBraceletUI(Protocol::IBraceletUI* value) { _braceletUI = value; }
     engine::Maybe<engine::ui::Canvas> mCanvas() const;
-    /// Half of the root's width.
+    /// Half the width of the root's canvas, in canvas units.
     static inline float canvasW = 0;
 
     void OnCreated() override;
@@ -124,7 +137,7 @@ public:
                           headPrefab, uiFollowTime))
 
 private:
-    /// Views by path.
+    /// The views that were opened by path, including those that are still loading.
     class Cache {
     public:
         engine::Maybe<BaseUI> Find(const std::string& path) const;
@@ -133,7 +146,9 @@ private:
 
         struct Entry {
             engine::Ref<BaseUI> view;
-            /// Not 0 while it loads: tells a request from one that came after the path was forgotten.
+            /// Number of the request that is loading the view; 0 once the view exists. If the view is closed
+            /// and requested again while it loads, the number changes, so that the first request doesn't open
+            /// the view.
             uint32_t request = 0;
         };
         std::map<std::string, Entry> entries;
@@ -169,7 +184,7 @@ private:
 
 namespace Telvo::Zuzi::QEL::UI::Protocol {
 
-/// The UI root for those who know views only.
+/// Shortcuts to functions of UI::UIManager.
 class UIManager {
 public:
     static void Open(engine::SceneObject* go);
@@ -177,7 +192,8 @@ public:
     static void Close(engine::SceneObject* go);
     static void Close(BaseUI& ui);
 
-    /// From a view's path to its catalog key on this platform; empty on one without views.
+    /// Returns the catalog key of the view with this path: on a phone, "mobile/UI/Friends.prefab" for
+    /// "UI/Friends.prefab". Empty on platforms without views.
     static std::string GetAssetsPath(const std::string& name);
 };
 

@@ -9,7 +9,7 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// Short ways to views and tips.
+/// Shortcuts for opening views and showing toasts.
 class Utils {
 public:
     static void OpenWindow(const std::string& path, const UIManager::ViewCallback& callback,
@@ -18,13 +18,14 @@ public:
     /// Has no effect: kept for scripts that call it.
     static void ShowVRMainPanel(bool /*isOpen*/) {}
 
-    /// A toast with the text of this key in the client's language, filled with `args`. Several come one after
-    /// the other.
+    /// Shows a toast with the text that `key` has in the client's language. `args` replace the placeholders
+    /// in the text. Several toasts appear one after another.
     template <typename... Args>
     static void ShowTips(const std::string& key, const Args&... args) {
         Enqueue([=] { return engine::Format(MetaCore::Localization::Get(key), args...); });
     }
-    /// Every so many seconds, the first time after as many; -1 goes on for ever.
+    /// Calls `callback` every `delayedTimer` seconds, for the first time after that delay. Makes `loopTimes`
+    /// calls in all, or calls for ever if that is -1.
     static engine::TweenHandle InvokeRepeat(float delayedTimer, std::function<void()> callback,
                                             int32_t loopTimes);
 

@@ -1,4 +1,5 @@
 #pragma once
 
-/// Makes the components of venues known to scene data: audiences, and what stands around them.
+/// Registers this folder's components for audiences and venues, so that scenes and templates can name them.
+/// Also registers the asset kind "animationset".
 void RegisterVenueTypes();

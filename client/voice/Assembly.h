@@ -4,12 +4,12 @@
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
-/// The four voice rooms, and the wake word.
+/// Returns the list of factories for the services of the four kinds of voice rooms and of the wake word.
 APPFramework::Assembly RoomServices();
-/// These and the assistant's.
+/// Returns the list from RoomServices(), with the factory for the AI chat service added.
 APPFramework::Assembly VoiceServices();
 
-/// The component types of voices and of the assistant.
+/// Registers the component types for voice rooms and for the assistant.
 void RegisterVoiceTypes();
 
 }  // namespace Telvo::Zuzi::QEL::Rtc

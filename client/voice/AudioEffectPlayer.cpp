@@ -18,10 +18,11 @@ void AudioEffectPlayer::PlayEffect(AudioSource* source, const std::string& effec
 }
 
 engine::Task<> AudioEffectPlayer::PlayPooled(std::string effectName, Completion complete) {
-    if (!m_template) m_template = Catalog::Internal().LoadAsset<engine::Template>("audiosource.prefab");
+    if (!m_template) m_template = Catalog::OfClient().LoadAsset<engine::Template>("audiosource.prefab");
     const auto load = m_template;
     co_await load;
-    // What is missing now may be there for the next effect.
+    // If the audio source's template couldn't be loaded, reset `m_template`, so that the next sound tries
+    // again.
     if (!load->Result() && m_template == load) m_template = nullptr;
     if (!_effectPool && load->Result()) _effectPool.emplace(&load->Result()->Root());
     if (_effectPool) {
@@ -39,17 +40,17 @@ engine::Task<> AudioEffectPlayer::PlayOn(engine::Ref<AudioSource> source, std::s
 }
 
 engine::Task<> AudioEffectPlayer::Play(engine::Ref<AudioSource> source, std::string effectName) {
-    const uint32_t stops = source ? source->Stops() : 0;
+    const uint32_t stops = source ? source->StopCount() : 0;
     const engine::Asset<AudioClip> clip = co_await LoadClip(effectName);
     if (!clip) engine::LogWarning("There is no sound \"{0}\"", effectName);
-    if (!clip || !source || source->Stops() != stops) co_return;
+    if (!clip || !source || source->StopCount() != stops) co_return;
     source->SetClip(clip);
     source->Play();
     co_await engine::Seconds(clip->Length());
 }
 
 engine::Task<engine::Asset<AudioClip>> AudioEffectPlayer::LoadClip(std::string key) {
-    for (Catalog* catalog : {&Catalog::Shared(), &Catalog::Internal()}) {
+    for (Catalog* catalog : {&Catalog::OfSpace(), &Catalog::OfClient()}) {
         const auto load = catalog->LoadAsset<AudioClip>(key);
         co_await load;
         if (load->Result()) co_return load->Result();

@@ -7,26 +7,29 @@
 
 #include "client/core/assets/GameObjectPool.h"
 #include "client/framework/Singleton.h"
-#include "engine/assets/Loading.h"
+#include "engine/assets/LoadRequest.h"
 #include "engine/audio/AudioSource.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Plays short sounds by their catalog keys, any number at once.
+/// Plays short sounds by their catalog keys. Any number of sounds can play at once.
 ///
-/// `Complete` comes when the sound has run out, and also when there is no such sound: whoever waits for it
-/// goes on. Made on first use; survives scene loads, as its sources do.
+/// The callback `Complete` runs when the sound has ended. It also runs if the sound doesn't exist, so that
+/// callers never wait forever. The singleton is created on first use. It survives scene loads, and so do its
+/// audio sources.
 class AudioEffectPlayer : public VR::Singleton2<AudioEffectPlayer> {
 public:
     using Completion = std::function<void()>;
 
-    /// On a source of its own. An empty name plays nothing and completes nothing.
+    /// Plays the sound on a free audio source. If `effectName` is empty, does nothing and never calls
+    /// `Complete`.
     void PlayEffect(const std::string& effectName, Completion Complete = nullptr);
-    /// Stopping the source also ends what still loads.
+    /// Plays the sound on `source`. Calling Stop() on the source also cancels a sound that is still loading.
     void PlayEffect(engine::AudioSource* source, const std::string& effectName,
                     Completion Complete = nullptr);
 
-    /// From the packages of worlds, or else from the client's own content. None when neither has it.
+    /// Loads a sound from the current space's package, or else from the client's own assets. Returns null if
+    /// neither has it.
     static engine::Task<engine::Asset<engine::AudioClip>> LoadClip(std::string key);
 
     void OnCreated() override { Owner().SurviveSceneLoads(); }
@@ -39,7 +42,7 @@ private:
     engine::Task<> PlayOn(engine::Ref<engine::AudioSource> source, std::string effectName,
                           Completion complete);
 
-    /// Of the pool; loaded once.
+    /// The template for the audio sources in the pool. Null before the first sound, and after a failed load.
     std::shared_ptr<engine::AssetLoad<engine::Template>> m_template;
     std::optional<GameObjectPool> _effectPool;
 };

@@ -22,15 +22,15 @@ void AudioTTS::Stop() {
 }
 
 engine::Task<> AudioTTS::Speak(std::string key) {
-    const uint32_t stops = m_Audio ? m_Audio->Stops() : 0;
+    const uint32_t stops = m_Audio ? m_Audio->StopCount() : 0;
     const engine::Asset<engine::AudioClip> prompt = co_await AudioEffectPlayer::LoadClip(
         AssetsCenter::GetAssetsPath(engine::Format("Audio/Voice/{0}.wav", key)));
     if (!prompt || !m_Audio) {
-        OnTTSError.Raise(engine::Format("There is no prompt \"{0}\"", key));
+        OnTTSError.Raise(engine::Format("There is no prompt \"{0}\", or no AudioSource", key));
         co_return;
     }
-    // What hasn't begun won't begin.
-    if (m_Audio->Stops() != stops) co_return;
+    // Don't play a prompt that was stopped while it was loading.
+    if (m_Audio->StopCount() != stops) co_return;
     m_Audio->SetClip(prompt);
     m_Audio->Play();
     while (m_Audio->IsPlaying()) co_await engine::Seconds(1);

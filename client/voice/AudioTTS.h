@@ -8,18 +8,19 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Speaks prompts by their keys, from the audio source beside it. The prompt "hello" is the sound
-/// "Audio/Voice/hello.wav" among the client's assets.
+/// Plays recorded voice prompts on the AudioSource of the same object. The key "hello" stands for the
+/// client's asset "Audio/Voice/hello.wav".
 class AudioTTS : public engine::Component {
 public:
     bool PlayOnAwake = false, Loop = false;
     std::string TTSKey;
 
-    /// Kept for scripts that listen to it.
+    /// Never raised. Kept because scripts subscribe to it.
     engine::Event<const std::string&> OnTTSStringComplete;
-    /// There is no such prompt.
+    /// Raised with an error message if there's no prompt for the key, or no AudioSource.
     engine::Event<const std::string&> OnTTSError;
-    /// Up to a second after the end, or after Stop().
+    /// Raised when a prompt has ended or was stopped, with a delay of up to a second. Not raised if the
+    /// prompt was stopped while it was loading, or if Play() has replaced it by another one.
     engine::Event<> OnPlayEnd;
 
     void Play();

@@ -24,11 +24,11 @@ std::optional<Ears> Ears::Find() {
 
 Ears::Direction Ears::Towards(Vector3 other) const {
     const Vector3 way = other - place;
-    const Vector3 along = way.Level(), ahead = forward.Level();
+    const Vector3 along = way.Horizontal(), ahead = forward.Horizontal();
     const bool isRight = way.x * forward.z - way.z * forward.x >= 0;
     const float turn = engine::Angle(ahead, along) * (isRight ? 1 : -1);
     const float elevation = std::atan2(way.y, along.Length()) * engine::RadiansToDegrees;
-    return {engine::FoldDegrees(90 - turn), engine::FoldDegrees(elevation), way.Length()};
+    return {engine::WrapDegrees(90 - turn), engine::WrapDegrees(elevation), way.Length()};
 }
 
 }  // namespace Telvo::Zuzi::QEL::Rtc

@@ -6,20 +6,21 @@
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
-/// How the user hears: from the own player's head, but turned as the picture shows the world. Seen from
-/// behind, the player's head may look anywhere.
+/// Position and direction from which the user hears. The position is that of the local player's head, but the
+/// direction is that of the camera: in third-person view, the head itself may face anywhere.
 struct Ears {
     engine::Vector3 place;
-    /// Along the look. It needn't be level.
+    /// The camera's forward direction. It may point up or down.
     engine::Vector3 forward;
-    /// Of the look, in degrees.
+    /// The camera's Euler angles in degrees.
     engine::Vector3 euler;
 
-    /// None without a rig and its head.
+    /// Returns std::nullopt if there is no InputSDK::Player, or if the player has no head.
     static std::optional<Ears> Find();
 
-    /// Where another place is, as the rooms want it: degrees, 90 ahead, 0 right, 180 left and 270 behind; the
-    /// elevation, 0 level, 90 above and 270 below; metres.
+    /// Direction and distance from the ears to another position, as the voice rooms expect them. `horiAngle`,
+    /// in degrees: 0 is right, 90 ahead, 180 left and 270 behind. `vertAngle`, in degrees: 0 is level, 90
+    /// above and 270 below. `distance` is in metres.
     struct Direction {
         float horiAngle, vertAngle, distance;
     };

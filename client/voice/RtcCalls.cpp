@@ -8,7 +8,7 @@
 #include "client/voice/rooms/IPhoneRoomRtcService.h"
 #include "client/world/PhoneService.h"
 
-// The voice client's calls, and what interrupts both calls and the near room.
+// The parts of RtcClient that handle calls, pauses and lost connections.
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
@@ -19,7 +19,8 @@ using Events = MetaCore::Message::CoreEventType;
 
 namespace {
 
-/// Seconds. Whoever has left a room is given the time to be gone before the next one begins.
+/// Seconds to wait before joining a room, so that the client has left the previous room completely.
+/// `BetweenRooms` applies when a call begins or ends, `AfterInterruption` after a pause or a lost connection.
 constexpr double BetweenRooms = 2, AfterInterruption = 1;
 
 }  // namespace
@@ -44,11 +45,11 @@ void RtcClient::StartPhone() {
     QRTCToken = phoneInfo->token.value_or("");
     roomName = phoneInfo->roomName.value_or("");
     Log(" qrtc phone networkId:{0} room name:{1}", OwnId(), roomName);
-    StartPhoneIn(BetweenRooms);
-    Record(RecordSourceType::RecordTypeRtcCall, true);
+    StartPhoneAfter(BetweenRooms);
+    RequestMicrophone(RecordSourceType::RecordTypeRtcCall, true);
 }
 
-void RtcClient::StartPhoneIn(double seconds) {
+void RtcClient::StartPhoneAfter(double seconds) {
     reloginNormalRoom.Stop();
     reloginNormalRoom = StartTask(LoginRTCNormalRoom(seconds));
 }
@@ -65,7 +66,7 @@ engine::Task<> RtcClient::LoginRTCNormalRoom(double seconds) {
     if (!room->Inited()) co_return;
     room->Start(QRTCCerPath, QRTCToken, roomName, OwnId(), true);
     PhoneIsLogin = true;
-    ApplyWishes(true);
+    ApplySettings(true);
 }
 
 void RtcClient::StopPhone() {
@@ -75,10 +76,10 @@ void RtcClient::StopPhone() {
     phoneInfo.reset();
     curUseMode = RtcUseMode::Rtc;
     PhoneIsLogin = false;
-    StartVoiceIn(BetweenRooms);
+    StartVoiceAfter(BetweenRooms);
     reloginNormalRoom.Stop();
     ReportFriendPhoneData(phoneCallID, startPhoneTime, engine::ToText(DataAnalysis::currentTime()));
-    Record(RecordSourceType::RecordTypeRtcCall, false);
+    RequestMicrophone(RecordSourceType::RecordTypeRtcCall, false);
     OnCallEnded.Raise();
 }
 
@@ -104,8 +105,8 @@ void RtcClient::OnPause(bool isPaused) {
         PauseRtc();
     else
         ResumeRtc();
-    ApplyWishes(false);
-    ApplyWishes(true);
+    ApplySettings(false);
+    ApplySettings(true);
 }
 
 void RtcClient::PauseRtc() {
@@ -118,16 +119,16 @@ void RtcClient::PauseRtc() {
 void RtcClient::ResumeRtc() {
     Log(" ResumeRtc");
     if (curUseMode == RtcUseMode::Phone)
-        StartPhoneIn(AfterInterruption);
+        StartPhoneAfter(AfterInterruption);
     else
-        StartVoiceIn(AfterInterruption);
+        StartVoiceAfter(AfterInterruption);
 }
 
 void RtcClient::OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
     const std::string& type = event->type;
     const bool lost = type == Events::Reconnecting || type == Events::Disconnected;
     if (type == Events::Logout) {
-        // The next user begins anew.
+        // Reset the microphone, the speakers, muted players and the ban for the next user.
         PauseRtc();
         shouldStartVoice = false;
         firstStartVoice = true;

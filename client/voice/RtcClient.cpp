@@ -36,7 +36,7 @@ namespace {
 
 const engine::Clock& TheClock() { return engine::Application::Get().clock; }
 
-bool IsRange(float range) { return std::isfinite(range) && range >= 0; }
+bool IsValidRange(float range) { return std::isfinite(range) && range >= 0; }
 
 }  // namespace
 
@@ -45,14 +45,14 @@ uint64_t RtcClient::OwnId() {
     return me ? me->NetworkId : 0;
 }
 
-// ---- Beginning and end
+// ---- Start and end
 
 void RtcClient::OnCreated() {
-    // Others ask whether there is one.
+    // Register this component as the singleton, so that IsInstanceValid() returns true from now on.
     Instance();
     const float range = engine::Preferences::Get().GetFloat(VOICERANGE, voiceRange);
-    // A kept 0 would silence everybody for good.
-    if (IsRange(range) && range > 0) voiceRange = range;
+    // Ignore a saved range of 0. It would silence all nearby players after every start of the client.
+    if (IsValidRange(range) && range > 0) voiceRange = range;
     voiceVolume = engine::Preferences::Get().GetInt(VOICEVOLUME, voiceVolume);
     Log("[Start]voiceRange:{0} voiceVolume:{1}", voiceRange, voiceVolume);
 }
@@ -80,19 +80,19 @@ void RtcClient::OnStarted() {
 }
 
 void RtcClient::OnDestroyed() {
-    engine::Guarded("Voice", [this] { EndVoice(); });
-    engine::Guarded("Voice", [this] { StopPhone(); });
+    engine::CatchAndLog("Voice", [this] { EndVoice(); });
+    engine::CatchAndLog("Voice", [this] { StopPhone(); });
     Singleton2::OnDestroyed();
 }
 
-// ---- Into the near room
+// ---- Joining and leaving the near room
 
 void RtcClient::OnStartVoice(const std::shared_ptr<MetaCore::Message::StartVoice>& wish) {
     Log(" OnStartVoice enableMic:{0}", wish->enableMic);
     shouldStartVoice = true;
     needEnableMic = wish->enableMic;
     if (std::exchange(firstStartVoice, false)) isMicrophoneEnable = wish->enableMic;
-    StartVoiceIn(0);
+    StartVoiceAfter(0);
 }
 
 void RtcClient::OnEndVoice() {
@@ -100,9 +100,10 @@ void RtcClient::OnEndVoice() {
     EndVoice();
 }
 
-void RtcClient::StartVoiceIn(double seconds) {
+void RtcClient::StartVoiceAfter(double seconds) {
     restartVoice.Stop();
-    // A call may end with the client.
+    // Don't start a task while this component is being destroyed: that would log an error. OnDestroyed()
+    // calls this function indirectly if it ends a voice call.
     if (Owner().ActiveInHierarchy()) restartVoice = StartTask(RestartVoice(seconds));
 }
 
@@ -119,13 +120,14 @@ void RtcClient::StartVoice() {
     if (!GlobalData::Instance().Me) return Log(" qrtc StartVoice() fail: Instance.Me is null");
     Log(" startLoginRoom networkId:{0}", OwnId());
     EndTokenRequests();
-    // Two series may begin within the same millisecond.
+    // Each series of token requests needs its own id, even if two series begin within the same millisecond.
     tryStartLoginRoomTs = m_lastSeries = std::max(m_lastSeries + 1, TheClock().UtcMilliseconds());
     tryStartLoginRoom = StartTask(RequestToken(tryStartLoginRoomTs));
-    Record(RecordSourceType::RecordTypeRtcNearby, true);
+    RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, true);
 }
 
-/// Asks until there is an answer, whatever it says.
+/// Requests the token that is needed to join the voice room. Repeats the request if there is no response, but
+/// not after an error response.
 engine::Task<> RtcClient::RequestToken(int64_t ts) {
     constexpr int Retries = 10;
     constexpr double Limit = 5;
@@ -142,7 +144,7 @@ engine::Task<> RtcClient::RequestToken(int64_t ts) {
         if (tryStartLoginRoomTs != ts) co_return;
     }
     tryStartLoginRoomTs = 0;
-    Record(RecordSourceType::RecordTypeRtcNearby, false);
+    RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, false);
 }
 
 void RtcClient::OnToken(int64_t ts, NetworkErrorCode code, const engine::Payload& answer) {
@@ -150,7 +152,8 @@ void RtcClient::OnToken(int64_t ts, NetworkErrorCode code, const engine::Payload
     if (tryStartLoginRoomTs != ts) return Log(" startLoginRoom onResponse ignore");
     tryStartLoginRoomTs = 0;
     using World::Protocol::Defines::ChatTokenResponse;
-    if (const auto token = answer.Record<ChatTokenResponse>(); token && code == NetworkErrorCode::Success) {
+    if (const auto token = answer.GetShared<ChatTokenResponse>();
+        token && code == NetworkErrorCode::Success) {
         QRTCToken = token->ChatToken;
         roomName = token->RoomName;
         const auto& sounds = token->Background;
@@ -160,15 +163,17 @@ void RtcClient::OnToken(int64_t ts, NetworkErrorCode code, const engine::Payload
         BGSpaceLevel = sounds ? sounds->SpaceLevel : 0;
         Log(" startLoginRoom roomName:{0} bgRoomName:{1} BGCellLevel:{2} BGSpaceLevel:{3}", roomName,
             bgRoomName, BGCellLevel, BGSpaceLevel);
-        engine::Guarded("Near room", [this] { LoginRTCRoom(); });
+        engine::CatchAndLog("Near room", [this] { LoginRTCRoom(); });
     } else if (code == NetworkErrorCode::VoiceUserBan) {
         LoggerUtils::LogError("[Vask][RtcClient] startLoginRoom User Banned");
         RtcManager::Instance()->SendVoiceUserBanEvent();
     } else {
         LoggerUtils::LogError("[Vask][RtcClient] startLoginRoom NetworkErrorCode:" + ToString(code));
     }
-    // Whoever heard of a ban may have asked again.
-    if (!QRTCIsLogin && tryStartLoginRoomTs == 0) Record(RecordSourceType::RecordTypeRtcNearby, false);
+    // If the client hasn't joined the room, release the microphone. Keep it if another token request is
+    // running: listeners may start one when they hear that the user is banned.
+    if (!QRTCIsLogin && tryStartLoginRoomTs == 0)
+        RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, false);
 }
 
 void RtcClient::EndTokenRequests() {
@@ -183,23 +188,25 @@ void RtcClient::LoginRTCRoom() {
     if (!room->Inited() || !OwnId()) return Log(" LoginRTCRoom: no room service or no player");
     room->Start(QRTCCerPath, QRTCToken, roomName, OwnId(), true);
     QRTCIsLogin = true;
-    ApplyWishes(false);
-    m_awaitLogin = StartTask(AwaitLogin());
+    ApplySettings(false);
+    m_loginTimeout = StartTask(RejoinAfterTimeout());
 }
 
-/// A room that doesn't take the token says nothing. Another token may open it.
-engine::Task<> RtcClient::AwaitLogin() {
+/// If the login to the voice room takes longer than `Limit` seconds, leaves the room and joins it again with
+/// a new token. This is necessary because a room that rejects a token sends no response. OnNearRoomLogin()
+/// stops this task when the login has succeeded.
+engine::Task<> RtcClient::RejoinAfterTimeout() {
     constexpr double Limit = 15;
     co_await engine::Seconds(Limit);
-    LoggerUtils::LogError("[Vask][RtcClient] LoginRTCRoom: no login, asks for another token");
+    LoggerUtils::LogError("[Vask][RtcClient] LoginRTCRoom: no response to the login, requesting a new token");
     EndVoice();
-    StartVoiceIn(0);
+    StartVoiceAfter(0);
 }
 
 void RtcClient::OnNearRoomLogin() {
-    m_awaitLogin.Stop();
+    m_loginTimeout.Stop();
     _lastUpdateTime = 0;
-    ApplyWishes(false);
+    ApplySettings(false);
 }
 
 void RtcClient::LoginBgRoom() {
@@ -218,20 +225,20 @@ void RtcClient::EndVoice() {
     const auto sounds = ServiceManager::Get<IBgRoomRtcService>();
     sounds->EnableBgm(false);
     if (QRTCIsLogin) {
-        // The room takes it only while it counts as joined.
+        // Unsubscribe while `QRTCIsLogin` is still true. Afterwards, these two calls would do nothing.
         RtcManager::Instance()->StopSubscribeAllNearbyPlayers();
         RtcManager::Instance()->StopSubscribeAllMeetingSpeakers();
     }
     QRTCIsLogin = false;
     restartVoice.Stop();
-    m_awaitLogin.Stop();
+    m_loginTimeout.Stop();
     EndTokenRequests();
     sounds->Stop();
-    Record(RecordSourceType::RecordTypeRtcNearby, false);
+    RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, false);
     ServiceManager::Get<INearRoomRtcService>()->Stop();
 }
 
-// ---- While in a room
+// ---- In a room
 
 void RtcClient::OnAfterFrame() {
     constexpr double Interval = 1;
@@ -253,16 +260,17 @@ void RtcClient::OnMicrophone(std::span<const uint8_t> frame) {
     if (PhoneIsLogin) ServiceManager::Get<IPhoneRoomRtcService>()->SendExternalAudioSample(frame);
 }
 
-void RtcClient::Record(RecordSourceType source, bool on) {
+void RtcClient::RequestMicrophone(RecordSourceType source, bool on) {
     if (on)
         AudioRecordManager::Instance()->StartRecord(source);
     else if (AudioRecordManager::IsInstanceValid())
         AudioRecordManager::Instance()->StopRecord(source);
 }
 
-/// The servers report forbidden words. The world's server then decides on a ban, which the session tells.
+/// Handles a message from the servers of a voice room. If the user has said forbidden words, reports them to
+/// the world server, which decides on a ban. NetworkManager receives the decision.
 void RtcClient::OnRoomMessage(const char* where, const std::string& message) {
-    // It quotes what the user said.
+    // Don't log the message: it quotes what the user said.
     Log(" ClientManager::{0} msg:***", where);
     Data data;
     try {
@@ -275,27 +283,28 @@ void RtcClient::OnRoomMessage(const char* where, const std::string& message) {
     Log(" ClientManager::{0} 话语中有违规词", where);
 }
 
-// ---- The user's wishes
+// ---- The user's settings
 
 void RtcClient::SetMicrophoneEnable(bool enable, bool isPhone) {
     Log("SetMicrophoneEnable, enable={0}, isPhone={1}, QRTCIsLogin={2}, PhoneIsLogin={3}", enable, isPhone,
         QRTCIsLogin, PhoneIsLogin);
     (isPhone ? isMicrophoneEnablePhone : isMicrophoneEnable) = enable;
-    ApplyMicrophone(isPhone);
+    UpdateMicrophoneMute(isPhone);
 }
 
 void RtcClient::SetSpeakerEnable(bool enable, bool isPhone) {
     (isPhone ? isSpeakerEnablePhone : isSpeakerEnable) = enable;
-    ApplySpeaker(isPhone);
+    UpdateSpeakerMute(isPhone);
 }
 
-void RtcClient::ApplyWishes(bool isPhone) {
-    ApplyMicrophone(isPhone);
-    ApplySpeaker(isPhone);
+void RtcClient::ApplySettings(bool isPhone) {
+    UpdateMicrophoneMute(isPhone);
+    UpdateSpeakerMute(isPhone);
 }
 
-/// A ban from talking doesn't concern calls.
-void RtcClient::ApplyMicrophone(bool isPhone) {
+/// Mutes or unmutes the microphone: if `isPhone` is true, in the voice room of the call, otherwise in that
+/// for nearby players. A ban from talking doesn't apply to calls.
+void RtcClient::UpdateMicrophoneMute(bool isPhone) {
     if (isPhone && PhoneIsLogin)
         ServiceManager::Get<IPhoneRoomRtcService>()->MuteMicrophone(paused || !isMicrophoneEnablePhone);
     if (!isPhone && QRTCIsLogin)
@@ -303,7 +312,7 @@ void RtcClient::ApplyMicrophone(bool isPhone) {
                                                                    RtcManager::Instance()->ChatForbid());
 }
 
-void RtcClient::ApplySpeaker(bool isPhone) {
+void RtcClient::UpdateSpeakerMute(bool isPhone) {
     if (isPhone && PhoneIsLogin)
         ServiceManager::Get<IPhoneRoomRtcService>()->MuteSpeaker(paused || !isSpeakerEnablePhone);
     if (!isPhone && QRTCIsLogin)
@@ -322,20 +331,20 @@ void RtcClient::EnableBGM() { Log("EnableBGM"); }
 void RtcClient::DisableBGM() { Log("DisableBGM"); }
 
 float RtcClient::GetVoiceRange() const {
-    const float range = m_override.value_or(voiceRange);
+    const float range = m_rangeOverride.value_or(voiceRange);
     Log("GetVoiceRange:{0}", range);
     return range;
 }
 
 void RtcClient::SetVoiceRange(float range) {
-    if (!IsRange(range)) return;
+    if (!IsValidRange(range)) return;
     engine::Preferences::Get().SetFloat(VOICERANGE, range);
     voiceRange = range;
-    OverrideVoiceRange(m_override);
+    OverrideVoiceRange(m_rangeOverride);
 }
 
 void RtcClient::OverrideVoiceRange(std::optional<float> range) {
-    m_override = range;
+    m_rangeOverride = range;
     RtcManager::Instance()->limitDistance = range.value_or(voiceRange);
 }
 

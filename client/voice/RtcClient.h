@@ -23,81 +23,97 @@ enum class RecordSourceType : int32_t;
 
 BOOST_DEFINE_ENUM_CLASS(RtcUseMode, Rtc, Phone)
 
-/// Which voice room the user is in, and the user's wishes about voices.
+/// Joins and leaves voice rooms, which are channels for voice chat, and keeps the user's voice settings.
 ///
-/// In a space the user talks in the near room. A call that was accepted takes its place and gives it back at
-/// the end. Both are left while the application is paused or has no connection, and come back afterwards.
-/// Whom the user hears in the near room is RtcManager's business; the boot object has both.
+/// In a space, the user talks with nearby players in the near room. During a call, the user is in the call's
+/// room instead. When the application is paused or the connection is lost, RtcClient ends the call or leaves
+/// the near room. It joins the near room again when the application resumes or the connection is back. But
+/// after the events "Disconnected" and "Logout", it first waits for the next "StartVoice" message.
 ///
-/// The topics "StartVoice", "EndVoice", "EnableMic" and "EnableSpeaker" rule the near room. A call:
+/// The topics "StartVoice", "EndVoice", "EnableMic" and "EnableSpeaker" control the near room. A call is made
+/// like this:
 ///
 ///     const auto enter = [](int32_t status, const std::shared_ptr<PhoneCallInfo>& room) {
 ///         if (room) RtcClient::Instance()->phoneInfo = {room->RoomName, room->Token};
 ///     };
 ///     PhoneSDK::Instance()->Call(role, enter);
-///     PhoneSDK::Instance()->Answer(role, true, PhoneAnswerStatus::Accept, enter);    // the other side
+///     PhoneSDK::Instance()->Answer(role, true, PhoneAnswerStatus::Accept, enter);    // on the called client
 ///
-/// Both are in the call two seconds after the answer. Who ends it tells the other one with
-/// PhoneSDK::Instance()->HangUp(), and leaves with StopPhone().
+/// Both clients join the call's room two seconds after the call was accepted. To end the call, a client calls
+/// PhoneSDK::Instance()->HangUp(), which informs the other client. Then it calls StopPhone().
 ///
-/// RtcClient.cpp has the user's wishes and the near room, RtcCalls.cpp calls and interruptions.
+/// RtcManager has the settings for whom the user hears in the near room. Both components are on the same
+/// object as MetaEntrance, which starts the client.
+///
+/// RtcClient.cpp implements the settings and the near room, RtcCalls.cpp calls and interruptions.
 class RtcClient : public VR::Singleton2<RtcClient> {
 public:
     static constexpr const char* VOICERANGE = "VOICERANGE";
     static constexpr const char* VOICEVOLUME = "VOICEVOLUME";
 
-    /// What a room's servers write when they heard something forbidden: type "audio", and the words.
+    /// The part of `Data` that contains the forbidden words.
     struct Result {
         std::vector<std::string> words;
     };
+    /// The message that the servers of a voice room send when the user has said forbidden words. Its type is
+    /// "audio".
     struct Data {
         std::string type;
         Result result;
     };
 
-    // --- Of the room in use. The tokens are secrets.
+    // --- The current room. The tokens are secret: never log them.
 
     std::string QRTCToken, roomName;
     std::string BGToken, bgRoomName;
     uint32_t BGCellLevel = 0, BGSpaceLevel = 0;
-    /// The room was started; its own login comes later.
+    /// `QRTCIsLogin`: whether the client is in the near room, the voice room for nearby players.
+    /// `PhoneIsLogin`: whether it's in the room of a call. Both become true as soon as the client starts to
+    /// join, while the login to the room is still running.
     bool QRTCIsLogin = false, PhoneIsLogin = false;
     bool GetQRTCIsLogin() const { return QRTCIsLogin; }
     bool GetPhoneIsLogin() const { return PhoneIsLogin; }
-    /// From the moment a call was accepted, before its room is joined.
+    /// Returns whether the user is in a voice call. True as soon as the call is accepted, even before its
+    /// room is joined.
     bool IsInCall() const { return curUseMode == RtcUseMode::Phone; }
-    /// False without a client.
+    /// Returns whether the client has joined the near room, where nearby players talk, or is joining it.
+    /// Returns false if there's no RtcClient.
     static bool IsInNearRoom() { return IsInstanceValid() && Instance()->QRTCIsLogin; }
 
-    /// The call that is being set up. Whoever calls or answers fills them in first.
+    /// The room and token of the current call. Code that makes or answers a call must set this before the
+    /// call starts.
     std::optional<MetaCore::PhoneCallInfo> phoneInfo;
+    /// The current call's id for the usage report. Set it together with `phoneInfo`.
     std::string phoneCallID;
-    /// The last wish that came with "StartVoice". Only the first one counts.
+    /// Whether the latest "StartVoice" message asked for an open microphone. RtcClient only obeys the first
+    /// such message after a sign-in. Later ones leave the microphone as the user has set it.
     bool needEnableMic = false;
 
-    // --- The near room, with its background sounds. Only outside of calls.
+    // --- The near room and its background sounds. StartVoice() and EndVoice() do nothing during a call.
 
     void StartVoice();
     void EndVoice();
-    /// Once the near room has been started, where the space has such sounds.
+    /// Starts the space's background sounds, if it has any. Call this after joining the near room.
     void LoginBgRoom();
 
-    // --- The call room
+    // --- Calls
 
-    /// Whoever ended it.
+    /// Raised when a call has ended, no matter which side ended it.
     engine::Event<> OnCallEnded;
     void StartPhone();
     void StopPhone();
-    /// Tells the analytics which call it was, and its beginning and end.
+    /// Sends a usage report about a call. `p3001`: the call's id. `p3003` and `p3004`: its start and end, in
+    /// milliseconds since 1970 UTC.
     void ReportFriendPhoneData(const std::string& p3001, const std::string& p3003, const std::string& p3004);
 
-    // --- Both, for pauses
+    // --- Interruptions of calls and of the near room
 
     void PauseRtc();
     void ResumeRtc();
 
-    // --- The user's wishes. They are kept and count whenever a room is joined. Without naming a room, the
-    // microphone is the near room's and the speaker is the call's.
+    // --- The user's settings. They stay when the client joins another room. `isPhone` selects the setting
+    // for calls instead of the one for the near room. The defaults differ: the microphone functions use the
+    // near room, the speaker functions use calls.
 
     bool GetMicrophoneEnable(bool isPhone = false) const {
         return isPhone ? isMicrophoneEnablePhone : isMicrophoneEnable;
@@ -107,20 +123,26 @@ public:
         return isPhone ? isSpeakerEnablePhone : isSpeakerEnable;
     }
     void SetSpeakerEnable(bool enable, bool isPhone = true);
-    /// Silences the near room.
+    /// In spite of its name, mutes other players while the user isn't in a call. DisableNearVolume() unmutes
+    /// them.
     void EnableNearVolume();
     void DisableNearVolume();
-    // Kept for scripts that call them.
+    // The next two functions only write to the log. They're kept because scripts call them.
     void EnableBGM();
     void DisableBGM();
 
-    /// How far voices carry, in metres. Survives a restart. What is no distance changes nothing.
+    /// Returns the distance in metres up to which the user hears nearby players.
     float GetVoiceRange() const;
+    /// Sets the distance in metres up to which the user hears nearby players, and saves it on the device.
+    /// Ignores negative and infinite numbers, and NaN.
     void SetVoiceRange(float range);
-    /// Counts instead of the user's range until it is taken back with none. Lost with the process.
+    /// Sets the distance up to which the user hears nearby players to `range` metres, instead of the user's
+    /// own setting. Call this with std::nullopt to return to that setting. Doesn't save `range`.
     void OverrideVoiceRange(std::optional<float> range);
-    /// 0 is silence, 2 normal, more is louder. Survives a restart.
+    /// Returns the volume of other players while the user isn't in a call: 0 is silent, 2 is normal, and
+    /// higher numbers are louder.
     int32_t GetVoiceVolume() const;
+    /// Sets the volume of other players while the user isn't in a call, and saves it on the device.
     void SetVoiceVolume(int32_t volume);
     void SetMuteUser(int64_t id, bool isMute);
 
@@ -133,36 +155,36 @@ public:
     BOOST_DESCRIBE_CLASS(RtcClient, (VR::Singleton2<RtcClient>), (), (), ())
 
 private:
-    /// The rooms' certificate, by name; the library has none.
+    /// File name of a certificate, which the room services expect as an argument but don't use.
     static constexpr const char* QRTCCerPath = "a.cer";
 
     template <typename... Args>
     static void Log(std::string_view format, const Args&... args) {
         APPFramework::Utility::LoggerUtils::Log("[Vask][RtcClient]" + engine::Format(format, args...));
     }
-    /// 0 for none.
+    /// Returns the local player's network id, or 0 if there is no local player.
     static uint64_t OwnId();
     void OnStartVoice(const std::shared_ptr<MetaCore::Message::StartVoice>& wish);
     void OnEndVoice();
-    void StartVoiceIn(double seconds);
+    void StartVoiceAfter(double seconds);
     engine::Task<> RestartVoice(double seconds);
     engine::Task<> RequestToken(int64_t ts);
     void OnToken(int64_t ts, MetaCore::NetworkErrorCode code, const engine::Payload& answer);
     void EndTokenRequests();
     void LoginRTCRoom();
-    engine::Task<> AwaitLogin();
+    engine::Task<> RejoinAfterTimeout();
     void OnNearRoomLogin();
-    void ApplyWishes(bool isPhone);
-    void ApplyMicrophone(bool isPhone);
-    void ApplySpeaker(bool isPhone);
+    void ApplySettings(bool isPhone);
+    void UpdateMicrophoneMute(bool isPhone);
+    void UpdateSpeakerMute(bool isPhone);
     void OnMicrophone(std::span<const uint8_t> frame);
     void OnNearRoomMessage(const std::string& message) { OnRoomMessage("OnNearRoomMessage", message); }
     void OnPhoneRoomMessage(const std::string& message) { OnRoomMessage("OnPhoneRoomMessage", message); }
     static void OnRoomMessage(const char* where, const std::string& message);
-    static void Record(RecordSourceType source, bool on);
+    static void RequestMicrophone(RecordSourceType source, bool on);
 
     void OnPhoneAnswered(std::shared_ptr<World::Protocol::Defines::PhoneAnswerUpd> answer);
-    void StartPhoneIn(double seconds);
+    void StartPhoneAfter(double seconds);
     engine::Task<> LoginRTCNormalRoom(double seconds);
     static void HangUp();
     void OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>& event);
@@ -171,7 +193,7 @@ private:
     bool isSpeakerEnable = true, isSpeakerEnablePhone = true;
     bool isBgmEnable = true;
     float voiceRange = 5;
-    std::optional<float> m_override;
+    std::optional<float> m_rangeOverride;
     int32_t voiceVolume = 1;
 
     RtcUseMode curUseMode = RtcUseMode::Rtc;
@@ -179,10 +201,11 @@ private:
     bool paused = false, disconnected = false;
     bool firstStartVoice = true, shouldStartVoice = false;
 
-    engine::TaskHandle restartVoice, reloginNormalRoom, tryStartLoginRoom, m_awaitLogin;
-    /// Names the running series of token requests; 0 for none. Answers to earlier ones don't count.
+    engine::TaskHandle restartVoice, reloginNormalRoom, tryStartLoginRoom, m_loginTimeout;
+    /// `tryStartLoginRoomTs`: id of the running series of token requests; 0 if there is none. Responses to
+    /// earlier series are ignored. `m_lastSeries`: id of the latest series.
     int64_t tryStartLoginRoomTs = 0, m_lastSeries = 0;
-    /// Of real time: when the own place was last published.
+    /// Time when the local player's position was last sent to the near room, in seconds of real time.
     double _lastUpdateTime = 0;
 };
 

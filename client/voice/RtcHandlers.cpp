@@ -18,30 +18,30 @@ namespace {
 
 constexpr double VolumeInterval = 0.5;
 
-/// Whether it is time again.
-bool Due(double& last) {
+/// Returns whether `VolumeInterval` seconds have passed since `last`. If so, sets `last` to the current time.
+bool IsUpdateDue(double& last) {
     const double now = engine::Application::Get().clock.RealTime();
     if (now - last < VolumeInterval) return false;
     last = now;
     return true;
 }
 
-void Say(const char* what, std::optional<uint64_t> userId) {
+void LogUser(const char* what, std::optional<uint64_t> userId) {
     LoggerUtils::Log(engine::Format("[Vask][RtcOtherPlayerHandler]{0} User, {1}", what,
                                     userId ? "userid:" + engine::ToText(*userId) : "No userid"));
 }
 
 }  // namespace
 
-// ---- Somebody near
+// ---- Nearby players
 
 void RtcOtherPlayerHandler::OnStarted() {
     _networkAvatar = GetComponent<MetaCore::NetworkAvatar>().Get();
-    Say("Add", _networkAvatar ? std::optional(_networkAvatar->Id) : std::nullopt);
+    LogUser("Add", _networkAvatar ? std::optional(_networkAvatar->Id) : std::nullopt);
 }
 
 void RtcOtherPlayerHandler::OnFrame() {
-    if (Due(lastUpdateTime) && _networkAvatar && RtcClient::IsInNearRoom()) Check();
+    if (IsUpdateDue(lastUpdateTime) && _networkAvatar && RtcClient::IsInNearRoom()) Check();
 }
 
 void RtcOtherPlayerHandler::Check() {
@@ -68,17 +68,17 @@ void RtcOtherPlayerHandler::Unsubscribe() {
 }
 
 void RtcOtherPlayerHandler::OnDestroyed() {
-    Say("Remove", cachedPlayerId);
+    LogUser("Remove", cachedPlayerId);
     Unsubscribe();
 }
 
-// ---- Who speaks in a meeting
+// ---- Speakers of a meeting
 
 void RtcMeetingSpeakerHandler::OnFrame() {
-    if (!Due(lastUpdateTime) || !RtcClient::IsInNearRoom()) return;
+    if (!IsUpdateDue(lastUpdateTime) || !RtcClient::IsInNearRoom()) return;
     const RtcManager& settings = *RtcManager::Instance();
     RtcSubscribeManager& room = *RtcSubscribeManager::Instance();
-    // Outside a meeting the list is empty.
+    // Outside a meeting, this list is empty.
     const std::vector<int64_t>& speakers = settings.MeetingSpeakerList();
     const auto isMuted = [&](int64_t id) { return settings.GetMuteUser(static_cast<uint64_t>(id)); };
     for (const int64_t id : m_speakers) {

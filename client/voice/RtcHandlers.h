@@ -12,7 +12,7 @@ class NetworkAvatar;
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
-/// Has another player heard while near enough. Stands on that player's avatar and lives as long.
+/// Lets the user hear another player who is near enough. This component is on that player's avatar.
 class RtcOtherPlayerHandler : public engine::Component {
 public:
     void OnStarted() override;
@@ -26,13 +26,14 @@ private:
     void Unsubscribe();
 
     engine::Ref<MetaCore::NetworkAvatar> _networkAvatar;
-    /// Who was subscribed: an avatar's id may be gone before the handler.
+    /// The player's id, stored when the player first comes near enough to be heard. This component needs its
+    /// own copy, because the avatar may be destroyed first.
     std::optional<uint64_t> cachedPlayerId;
-    /// Of real time.
+    /// Time when this component last checked the distance, in seconds of real time.
     double lastUpdateTime = 0;
 };
 
-/// Has the speakers of a meeting heard, wherever they are. RtcManager has the one.
+/// Lets the user hear the speakers of a meeting from any distance. RtcManager creates the only instance.
 class RtcMeetingSpeakerHandler : public engine::Component {
 public:
     void OnFrame() override;
@@ -41,9 +42,10 @@ public:
     BOOST_DESCRIBE_CLASS(RtcMeetingSpeakerHandler, (engine::Component), (), (), ())
 
 private:
-    /// As of the last check.
+    /// The meeting's speakers at the last check. The next check compares the current speakers with this list,
+    /// to find those who were removed.
     std::vector<int64_t> m_speakers;
-    /// Of real time.
+    /// Time when the list of speakers was last checked, in seconds of real time.
     double lastUpdateTime = 0;
 };
 

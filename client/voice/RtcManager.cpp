@@ -12,7 +12,7 @@ using APPFramework::Utility::LoggerUtils;
 
 namespace {
 
-/// In a volume: the distance doesn't count.
+/// Flag that is added to a volume during a conference. The voice then doesn't get quieter with the distance.
 constexpr int32_t ConferenceFlag = 0x8000;
 
 }  // namespace
@@ -81,7 +81,7 @@ void RtcManager::SetMeetingWhiteList(const std::vector<int64_t>& list) {
     if (isEnterMeeting) meetingSpeakerList = list;
 }
 
-// ---- Who isn't heard, and who may not speak
+// ---- Muted players and bans
 
 bool RtcManager::GetMuteUser(uint64_t userId) const {
     const auto found = muteUsers.find(userId);

@@ -11,52 +11,62 @@ namespace Telvo::Zuzi::QEL::Rtc {
 
 class RtcMeetingSpeakerHandler;
 
-/// The settings of whom the user hears in the near room, and how loud.
+/// The settings for the near room, the voice room for nearby players: whom the user hears there, and how
+/// loud.
 ///
-/// Nearby players are heard up to a distance, and only so many at once. In a meeting its speakers are heard
-/// wherever they are, and others more quietly. In a conference, distance makes nobody quieter.
+/// The user hears nearby players up to a certain distance, and only a limited number of them at once. In a
+/// meeting, the user hears the speakers from any distance, and all other players more quietly. In a
+/// conference, voices don't get quieter with the distance. Scripts of the space begin and end meetings and
+/// conferences.
 ///
-/// Volumes are the library's: 0 is silence, 2 normal, more is louder; with 0x8000 added the distance doesn't
-/// count. The boot object has the one manager, beside RtcClient. Changes are heard within two seconds.
+/// Volumes are the numbers of the native voice library: 0 is silent, 2 is normal, and higher numbers are
+/// louder. If 0x8000 is added, the voice doesn't get quieter with the distance.
+///
+/// The only instance is on the same object as RtcClient. Changes take effect within two seconds.
 class RtcManager : public VR::Singleton2<RtcManager> {
 public:
     int32_t channelcount = 5;
     float limitDistance = 5;
     int32_t nearVolume = 2, mixerVolume = 1;
-    /// Two volumes each: in a conference, and outside of one in the lower 16 bits.
+    /// Each of these two numbers holds two volumes: one for conferences in bits 16 to 31, and one for all
+    /// other times in bits 0 to 15. A volume of 2 is normal. With 0x8000 added, as in 0x8002, voices don't
+    /// get quieter with the distance.
     int64_t cloudNearVolume = 0x80020004, cloudMixerVolume = 0x10001;
-    /// The user's own choice; negative for none.
+    /// The volume that the user has chosen for all players. If it's negative, `nearVolume` and `mixerVolume`
+    /// apply.
     int32_t voiceVolume = -1;
-    /// The server gave no voice token because the user is banned.
+    /// Whether the server has refused a voice token because the user is banned.
     bool voiceUserBan = false;
 
-    /// The most nearby players that are heard at once, and how many are.
+    /// Returns how many nearby players can be heard at once.
     int32_t CHANNELCOUNT() const { return channelcount; }
+    /// Returns how many nearby players are heard now.
     int32_t PLAYERCOUNT() const;
-    /// In metres; 0 silences everybody near.
+    /// Returns the distance in metres up to which nearby players are heard. If it's 0, none of them is heard.
     float LIMITDISTANCE() const { return limitDistance; }
     void SetLIMITDISTANCE(float value) { limitDistance = value; }
     int32_t NEARVOLUME() const;
     int32_t MIXERVOLUME() const { return voiceVolume < 0 ? mixerVolume : voiceVolume; }
-    /// Of nearby players during a meeting: 0 to 100.
+    /// Returns the volume of nearby players during a meeting, in percent of their usual volume.
     int32_t MEETINGNEARVOLUMEPERCENT() const { return meetingNearVolumePercent; }
     void SetMEETINGNEARVOLUMEPERCENT(int32_t value) { meetingNearVolumePercent = std::clamp(value, 0, 100); }
     bool ENABLENEARVOICE() const { return enableNearVoice; }
     void SetENABLENEARVOICE(bool value) { enableNearVoice = value; }
-    /// The user is banned from talking at the moment.
+    /// Returns whether the user is banned from talking at the moment.
     bool ChatForbid() const;
 
     void EnterConference();
     void LeaveConference();
-    /// Takes the volumes from the cloud's pairs anew.
+    /// Sets `nearVolume` and `mixerVolume` from `cloudNearVolume` and `cloudMixerVolume`: during a
+    /// conference, from their bits 16 to 31, otherwise from their lower 16 bits.
     void ShiftVolumn();
-    /// Kept for scripts that call it.
+    /// Does nothing. Kept because scripts call it.
     void SwitchConference() {}
 
     void EnterMeeting();
     void LeaveMeeting();
     bool IsEnterMeeting() const { return isEnterMeeting; }
-    // Only during a meeting.
+    // The next three functions do nothing outside a meeting.
     void AddPlayersToSpeakerWhiteList(const std::vector<int64_t>& uids);
     void RemovePlayersFromSpeakerWhiteList(const std::vector<int64_t>& uids);
     void SetMeetingWhiteList(const std::vector<int64_t>& list);

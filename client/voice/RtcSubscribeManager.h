@@ -12,19 +12,20 @@ namespace Protocol {
 class INearRoomRtcService;
 }
 
-/// Whom the near room plays. Others say whom they want to hear; once a second the room is told what has
-/// changed.
+/// Keeps the list of players whom the user should hear in the near room, the voice room for nearby players.
+/// Passes changes on to the room once a second.
 ///
-/// Speakers of a meeting come before players nearby, and only the latter are counted: the first ones keep
-/// their places. While the near room isn't joined, nobody is wanted.
+/// The number of nearby players is limited: when the limit is reached, further players are ignored until a
+/// place is free. There's no limit for speakers of a meeting, and a speaker never counts as a nearby player.
+/// While the near room isn't joined, the list stays empty.
 class RtcSubscribeManager : public VR::Singleton2<RtcSubscribeManager> {
 public:
-    /// Where a voice comes from and how loud; see INearRoomRtcService.
+    /// Direction, distance and volumes of a player's voice, in the units of INearRoomRtcService.
     struct SubscribeInfo {
         uint64_t userId = 0;
         float horiAngle = 0, vertAngle = 0, distance = 0;
         int32_t nearVolume = 0, mixerVolume = 0;
-        /// Where the user looked when it was measured: degrees to the right.
+        /// The camera's rotation around the vertical axis when `horiAngle` was measured, in degrees.
         float look = 0;
     };
 
@@ -33,11 +34,13 @@ public:
     void UnsubscribeNearby(uint64_t userId);
     void SubscribeSpeaker(uint64_t userId, int32_t nearVolume, int32_t mixerVolume);
     void UnsubscribeSpeaker(uint64_t userId);
-    // At once, as long as the room is joined.
+    // The next two functions take effect at once, not just with the next update of the room. They do nothing
+    // while the near room isn't joined.
     void UnsubscribeAllNearby();
     void UnsubscribeAllSpeakers();
 
-    // As the room has it.
+    // NearbyCount() returns how many nearby players the user hears at the moment. TotalSubscribeCount() adds
+    // the speakers of a meeting.
     int32_t NearbyCount() const { return static_cast<int32_t>(m_nearby.subscribed.size()); }
     int32_t TotalSubscribeCount() const {
         return NearbyCount() + static_cast<int32_t>(m_speakers.subscribed.size());
@@ -50,7 +53,7 @@ public:
 
 private:
     struct Group {
-        /// For the log.
+        /// The group's name in the log.
         const char* name;
         engine::OrderedMap<uint64_t, SubscribeInfo> wanted;
         std::vector<uint64_t> subscribed;
@@ -59,13 +62,13 @@ private:
     bool IsWanted(uint64_t userId) const {
         return m_speakers.wanted.Has(userId) || m_nearby.wanted.Has(userId);
     }
-    void Reconcile();
-    void DropUnwanted(Group& group, Protocol::INearRoomRtcService& room) const;
+    void UpdateSubscriptions();
+    void UnsubscribeUnwanted(Group& group, Protocol::INearRoomRtcService& room) const;
     static void Update(Group& group, int32_t volume, Protocol::INearRoomRtcService& room);
     static void UnsubscribeAll(Group& group);
 
     Group m_speakers{"Speaker", {}, {}}, m_nearby{"Nearby", {}, {}};
-    /// Of real time.
+    /// Time when `m_speakers` and `m_nearby` were last passed on to the near room, in seconds of real time.
     double lastUpdateTime = 0;
 };
 

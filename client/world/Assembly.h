@@ -4,7 +4,8 @@
 
 namespace Telvo::Zuzi::QEL::World {
 
-/// The services of the native core and of the world servers.
+/// Returns the list of factories for the services that use the native libraries: IFrameService,
+/// IWorldService, IFriendService, IMessageService and IPhoneService.
 APPFramework::Assembly WorldServices();
 
 }  // namespace Telvo::Zuzi::QEL::World

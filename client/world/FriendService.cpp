@@ -10,7 +10,7 @@ using namespace Protocol;
 namespace Proto = QELBase::Proto;
 using Core::FriendPb;
 
-// ---- From messages to records
+// ---- Conversion of messages to records
 
 namespace {
 
@@ -106,7 +106,7 @@ std::vector<std::shared_ptr<Record>> Values(
 
 // ---- The caches
 
-FriendRequestList FriendService::Take(FriendRequestList list) {
+FriendRequestList FriendService::UpdateCache(FriendRequestList list) {
     cachedFriendRequestsDic.Clear();
     if (list.Applys) {
         for (const auto& request : *list.Applys) cachedFriendRequestsDic.Set(request->RoleId, request);
@@ -114,7 +114,7 @@ FriendRequestList FriendService::Take(FriendRequestList list) {
     return list;
 }
 
-FriendList FriendService::Take(FriendList list) {
+FriendList FriendService::UpdateCache(FriendList list) {
     cachedFriendsDic.Clear();
     if (list.Friends) {
         for (const auto& one : *list.Friends) {
@@ -126,8 +126,9 @@ FriendList FriendService::Take(FriendList list) {
     return list;
 }
 
-/// Of several requests to one role the newest says whether it still waits.
-FriendRequestsHistoryResponse FriendService::Take(FriendRequestsHistoryResponse history) {
+/// Caches those of the user's friend requests that have no answer yet. If the user has sent several requests
+/// to the same player, only the newest one counts.
+FriendRequestsHistoryResponse FriendService::UpdateCache(FriendRequestsHistoryResponse history) {
     cachedSendoutRequestsDic.Clear();
     if (!history.RequestHistoryInfos) return history;
     std::unordered_map<uint64_t, uint64_t> newest;
@@ -144,7 +145,7 @@ FriendRequestsHistoryResponse FriendService::Take(FriendRequestsHistoryResponse 
     return history;
 }
 
-ChangeRoleNameNotifyUpd FriendService::Take(ChangeRoleNameNotifyUpd names) {
+ChangeRoleNameNotifyUpd FriendService::UpdateCache(ChangeRoleNameNotifyUpd names) {
     if (names.Infos) {
         for (const auto& name : *names.Infos) {
             if (const auto* one = cachedFriendsDic.Find(name->RoleId)) (*one)->UserName = name->NewRoleName;
@@ -153,7 +154,7 @@ ChangeRoleNameNotifyUpd FriendService::Take(ChangeRoleNameNotifyUpd names) {
     return names;
 }
 
-RoleOnOrOffLineUpd FriendService::Take(RoleOnOrOffLineUpd presence) {
+RoleOnOrOffLineUpd FriendService::UpdateCache(RoleOnOrOffLineUpd presence) {
     const auto mark = [this](const std::vector<uint64_t>& roles, bool online) {
         for (const uint64_t role : roles) {
             if (const auto* one = cachedFriendsDic.Find(role)) (*one)->IsOnline = online;
@@ -164,7 +165,7 @@ RoleOnOrOffLineUpd FriendService::Take(RoleOnOrOffLineUpd presence) {
     return presence;
 }
 
-void FriendService::Forget() {
+void FriendService::ClearCaches() {
     cachedFriendsDic.Clear();
     cachedFriendRequestsDic.Clear();
     cachedSendoutRequestsDic.Clear();
@@ -176,15 +177,19 @@ void FriendService::Init() {
     FriendPb& pb = FriendPb::Instance();
     pb.Init();
     if (!m_listening.empty()) return;
-    m_listening.push_back(Forward(pb.FriendRequestAnsweredPbEvent, m_answered, ToResponse));
-    m_listening.push_back(Forward(pb.FriendRequestListChangedPbEvent, m_requests,
-                                  [this](const auto& message) { return Take(ToRequests(message)); }));
-    m_listening.push_back(Forward(pb.FriendListChangedPbEvent, m_friends,
-                                  [this](const auto& message) { return Take(ToFriends(message)); }));
-    m_listening.push_back(Forward(pb.FriendRoleNameChangedPbEvent, m_names,
-                                  [this](const auto& message) { return Take(ToNames(message)); }));
-    m_listening.push_back(Forward(pb.FriendOnLineOrOffLinePbEvent, m_presence,
-                                  [this](const auto& message) { return Take(ToPresence(message)); }));
+    m_listening.push_back(ForwardEvent(pb.FriendRequestAnsweredPbEvent, m_answered, ToResponse));
+    m_listening.push_back(
+        ForwardEvent(pb.FriendRequestListChangedPbEvent, m_requests,
+                     [this](const auto& message) { return UpdateCache(ToRequests(message)); }));
+    m_listening.push_back(ForwardEvent(pb.FriendListChangedPbEvent, m_friends, [this](const auto& message) {
+        return UpdateCache(ToFriends(message));
+    }));
+    m_listening.push_back(ForwardEvent(pb.FriendRoleNameChangedPbEvent, m_names, [this](const auto& message) {
+        return UpdateCache(ToNames(message));
+    }));
+    m_listening.push_back(
+        ForwardEvent(pb.FriendOnLineOrOffLinePbEvent, m_presence,
+                     [this](const auto& message) { return UpdateCache(ToPresence(message)); }));
 }
 
 void FriendService::Uninit() {
@@ -198,32 +203,32 @@ void FriendService::GetReceivedFriendRequests(Function::Callback<FriendRequestLi
     if (!cachedFriendRequestsDic.Empty()) {
         return func(0, std::make_shared<FriendRequestList>(Values(cachedFriendRequestsDic)));
     }
-    FriendPb::GetReceivedFriendRequests(
-        Answer(std::move(func),
-               [self = shared_from_this()](const auto& reply) { return self->Take(ToRequests(reply)); }));
+    FriendPb::GetReceivedFriendRequests(ReplyHandler(
+        std::move(func),
+        [self = shared_from_this()](const auto& reply) { return self->UpdateCache(ToRequests(reply)); }));
 }
 
 void FriendService::GetFriendList(Function::Callback<FriendList> func) {
     if (!cachedFriendsDic.Empty()) return func(0, std::make_shared<FriendList>(Values(cachedFriendsDic)));
-    FriendPb::GetFriendList(Answer(std::move(func), [self = shared_from_this()](const auto& reply) {
-        return self->Take(ToFriends(reply));
+    FriendPb::GetFriendList(ReplyHandler(std::move(func), [self = shared_from_this()](const auto& reply) {
+        return self->UpdateCache(ToFriends(reply));
     }));
 }
 
 void FriendService::GetSendOutFriendRequestsHistory(Function::Callback<FriendRequestsHistoryResponse> func) {
-    FriendPb::GetSendOutFriendRequestsHistory(
-        Answer(std::move(func),
-               [self = shared_from_this()](const auto& reply) { return self->Take(ToHistory(reply)); }));
+    FriendPb::GetSendOutFriendRequestsHistory(ReplyHandler(
+        std::move(func),
+        [self = shared_from_this()](const auto& reply) { return self->UpdateCache(ToHistory(reply)); }));
 }
 
 void FriendService::QueryUserInfo(uint64_t queryRoleId, const Text& fuzzyName,
                                   Function::Callback<QueryUserInfoResponse> func) {
-    FriendPb::QueryUserInfo(Answer(std::move(func), ToUsers), queryRoleId, fuzzyName);
+    FriendPb::QueryUserInfo(ReplyHandler(std::move(func), ToUsers), queryRoleId, fuzzyName);
 }
 
 void FriendService::SetFriendNote(uint64_t friendRoleId, const Text& note,
                                   Function::Callback<FriendSetNoteResponse> func) {
-    FriendPb::SetFriendNote(Answer(std::move(func), ToNote), friendRoleId, note);
+    FriendPb::SetFriendNote(ReplyHandler(std::move(func), ToNote), friendRoleId, note);
 }
 
 void FriendService::AnswerFriendRequest(uint64_t fromRoleId, bool isAccept, Function::Callback<> func) {

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "client/world/Translation.h"
+#include "client/world/Conversion.h"
 #include "client/world/protocol/IFriendService.h"
 
 namespace Telvo::Zuzi::QEL::World {
 
-/// Made with std::make_shared: an open request keeps it.
+/// Implementation of IFriendService. Create it with std::make_shared: running requests keep it alive.
 class FriendService : public Protocol::IFriendService, public std::enable_shared_from_this<FriendService> {
     template <typename Record>
     using Cache = engine::OrderedMap<uint64_t, std::shared_ptr<Record>>;
@@ -50,13 +50,13 @@ public:
     std::string GetCurrentFriendPrivateSetting() override;
 
 private:
-    // Each brings the caches up to date with a record and hands it on.
-    Protocol::FriendRequestList Take(Protocol::FriendRequestList list);
-    Protocol::FriendList Take(Protocol::FriendList list);
-    Protocol::FriendRequestsHistoryResponse Take(Protocol::FriendRequestsHistoryResponse history);
-    Protocol::ChangeRoleNameNotifyUpd Take(Protocol::ChangeRoleNameNotifyUpd names);
-    Protocol::RoleOnOrOffLineUpd Take(Protocol::RoleOnOrOffLineUpd presence);
-    void Forget();
+    // The next five functions update the caches from a record that has arrived, and return the same record.
+    Protocol::FriendRequestList UpdateCache(Protocol::FriendRequestList list);
+    Protocol::FriendList UpdateCache(Protocol::FriendList list);
+    Protocol::FriendRequestsHistoryResponse UpdateCache(Protocol::FriendRequestsHistoryResponse history);
+    Protocol::ChangeRoleNameNotifyUpd UpdateCache(Protocol::ChangeRoleNameNotifyUpd names);
+    Protocol::RoleOnOrOffLineUpd UpdateCache(Protocol::RoleOnOrOffLineUpd presence);
+    void ClearCaches();
 
     Cache<Protocol::FriendInfo> cachedFriendsDic;
     Cache<Protocol::FriendRequestInfo> cachedFriendRequestsDic;
@@ -68,7 +68,7 @@ private:
     RecordEvent<Protocol::ChangeRoleNameNotifyUpd> m_names;
     RecordEvent<Protocol::RoleOnOrOffLineUpd> m_presence;
 
-    engine::Subscription m_accountLeft = AccountLeft.Subscribe({this, &FriendService::Forget});
+    engine::Subscription m_accountLeft = AccountLeft.Subscribe({this, &FriendService::ClearCaches});
     std::vector<engine::Subscription> m_listening;
 };
 

@@ -9,7 +9,7 @@ using namespace Protocol;
 namespace Proto = QELBase::Proto;
 using Core::MessagePb;
 
-// ---- From messages to records
+// ---- Conversion of messages to records
 
 namespace {
 
@@ -70,38 +70,40 @@ SendChatMessageResponse ToSentRichText(const MessagePb::Sent& message) {
     return {{message.extendeddata()}, message.issensitive(), {}, {}};
 }
 
-/// Lists that were promised but didn't come are none, where other answers have an empty record.
+/// Returns a handler that converts a response with a list to a record, and passes the record to `func`. If
+/// the request succeeds but the response has no data, `func` gets null instead of an empty record.
 template <typename Record, typename Convert>
-auto ListAnswer(RecordHandler<Record> func, Convert convert) {
-    return [func, answer = Answer(func, std::move(convert))](int32_t status, const auto& reply) {
+auto ListReplyHandler(RecordHandler<Record> func, Convert convert) {
+    return [func, answer = ReplyHandler(func, std::move(convert))](int32_t status, const auto& reply) {
         if (status == 0 && !reply) return func(status, nullptr);
         answer(status, reply);
     };
 }
 
-/// What a getter has now, or an empty record.
+/// Calls `getter` and converts its result to a record. Returns an empty record if there's no result.
 template <typename Message, typename Record, typename Getter, typename... Args>
-std::shared_ptr<Record> Fetch(Record (*convert)(const Message&), const Getter& getter, const Args&... args) {
+std::shared_ptr<Record> GetRecord(Record (*convert)(const Message&), const Getter& getter,
+                                  const Args&... args) {
     std::shared_ptr<Message> message;
     return std::make_shared<Record>(getter(message, args...) ? convert(*message) : Record());
 }
 
 }  // namespace
 
-// ---- Events and the known channels
+// ---- Events and the channel cache
 
 void MessageService::Init() {
     MessagePb& pb = MessagePb::Instance();
     pb.Init();
     if (!m_listening.empty()) return;
-    m_listening.push_back(Forward(pb.MessageReceivePbEvent, m_received, ToMessages));
+    m_listening.push_back(ForwardEvent(pb.MessageReceivePbEvent, m_received, ToMessages));
     m_listening.push_back(
         pb.EnterChannelPbEvent.Subscribe([this](std::shared_ptr<Proto::ChannelBaseInfo> message) {
             const auto channel = std::make_shared<ChannelBaseInfo>(ToChannel(*message));
-            Add(channel);
+            CacheChannel(channel);
             m_entered.RaiseOrThrow(channel);
         }));
-    m_listening.push_back(Forward(pb.LeaveChannelPbEvent, m_left, [this](const auto& message) {
+    m_listening.push_back(ForwardEvent(pb.LeaveChannelPbEvent, m_left, [this](const auto& message) {
         cachedChannelsDic.Remove(message.name());
         return ToChannel(message);
     }));
@@ -112,7 +114,7 @@ void MessageService::Uninit() {
     MessagePb::Instance().Uninit();
 }
 
-void MessageService::Add(const std::shared_ptr<ChannelBaseInfo>& channel) {
+void MessageService::CacheChannel(const std::shared_ptr<ChannelBaseInfo>& channel) {
     if (!cachedChannelsDic.Has(channel->Name)) cachedChannelsDic.Set(channel->Name, channel);
 }
 
@@ -133,17 +135,17 @@ std::string MessageService::GetChannelNameFromId(const Text& channleId) {
 
 void MessageService::SendC2CTextMessage(uint64_t toRoleId, const Text& content,
                                         Callback<SendChatMessageResponse> func) {
-    MessagePb::SendC2CTextMessage(Answer(std::move(func), ToSent), toRoleId, content);
+    MessagePb::SendC2CTextMessage(ReplyHandler(std::move(func), ToSent), toRoleId, content);
 }
 
 void MessageService::SendC2CTRichTextMessage(uint64_t toRoleId, const Text& content,
                                              Callback<SendChatMessageResponse> func) {
-    MessagePb::SendC2CRichTextMessage(Answer(std::move(func), ToSentRichText), toRoleId, content);
+    MessagePb::SendC2CRichTextMessage(ReplyHandler(std::move(func), ToSentRichText), toRoleId, content);
 }
 
 void MessageService::SendC2CVoiceMessage(uint64_t toRoleId, const Text& path, int32_t duration,
                                          Callback<SendChatMessageResponse> func) {
-    MessagePb::SendC2CVoiceMessage(Answer(std::move(func), ToSent), toRoleId, path, duration);
+    MessagePb::SendC2CVoiceMessage(ReplyHandler(std::move(func), ToSent), toRoleId, path, duration);
 }
 
 void MessageService::MarkC2CMessageAsReadByIds(uint64_t fromRoleId, const std::vector<uint64_t>& messageIds) {
@@ -156,24 +158,24 @@ void MessageService::MarkC2CMessageAsReadByTimeStamp(uint64_t fromRoleId, int64_
 }
 
 void MessageService::GetUnreadC2CMessageCount(Callback<UnReadChatMessageCount> func) {
-    MessagePb::GetUnreadC2CMessageCount(Answer(std::move(func), ToCount));
+    MessagePb::GetUnreadC2CMessageCount(ReplyHandler(std::move(func), ToCount));
 }
 
 std::shared_ptr<UnReadChatMessageCount> MessageService::GetUnreadC2CMessageCountSync() {
-    return Fetch(ToCount, MessagePb::GetUnreadC2CMessageCountSync);
+    return GetRecord(ToCount, MessagePb::GetUnreadC2CMessageCountSync);
 }
 
 void MessageService::GetC2CRecordList(Callback<ChatRecordList> func) {
-    MessagePb::GetC2CRecordList(ListAnswer(std::move(func), ToConversations));
+    MessagePb::GetC2CRecordList(ListReplyHandler(std::move(func), ToConversations));
 }
 
 std::shared_ptr<ChatRecordList> MessageService::GetC2CRecordListSync() {
-    return Fetch(ToConversations, MessagePb::GetC2CRecordListSync);
+    return GetRecord(ToConversations, MessagePb::GetC2CRecordListSync);
 }
 
 void MessageService::GetC2CHistoryMessage(uint64_t roleId, int32_t size, int64_t anchorTimestamp,
                                           Callback<ChatMessageList> func) {
-    // Alone among the lists, a failed answer may still bring messages.
+    // Don't use ListReplyHandler() here: the response may contain messages even if the request has failed.
     const auto answer = [func](int32_t status, const std::shared_ptr<MessagePb::Messages>& reply) {
         func(status, reply ? std::make_shared<ChatMessageList>(ToMessages(*reply)) : nullptr);
     };
@@ -182,7 +184,7 @@ void MessageService::GetC2CHistoryMessage(uint64_t roleId, int32_t size, int64_t
 
 std::shared_ptr<ChatMessageList> MessageService::GetC2CHistoryMessageSync(uint64_t roleId, int32_t size,
                                                                           int64_t anchorTimestamp) {
-    return Fetch(ToMessages, MessagePb::GetC2CHistoryMessageSync, roleId, size, anchorTimestamp);
+    return GetRecord(ToMessages, MessagePb::GetC2CHistoryMessageSync, roleId, size, anchorTimestamp);
 }
 
 void MessageService::PullC2COfflineMessage() { MessagePb::PullC2COfflineMessage(); }
@@ -191,7 +193,7 @@ void MessageService::PullC2COfflineMessage() { MessagePb::PullC2COfflineMessage(
 
 void MessageService::SendChannelTextMessage(const Text& channelId, const Text& content,
                                             Callback<SendChatMessageResponse> func) {
-    MessagePb::SendChannelTextMessage(Answer(std::move(func), ToSent), channelId, content);
+    MessagePb::SendChannelTextMessage(ReplyHandler(std::move(func), ToSent), channelId, content);
 }
 
 void MessageService::LeaveChannel(const Text& channelId, Function::Callback<> func) {
@@ -199,30 +201,31 @@ void MessageService::LeaveChannel(const Text& channelId, Function::Callback<> fu
 }
 
 void MessageService::GetChannelList(Callback<ChannelList> func) {
-    MessagePb::GetChannelList(ListAnswer(std::move(func), [self = shared_from_this()](const auto& reply) {
-        ChannelList list = ToChannels(reply);
-        if (list.Channels) {
-            for (const auto& channel : *list.Channels) self->Add(channel);
-        }
-        return list;
-    }));
+    MessagePb::GetChannelList(
+        ListReplyHandler(std::move(func), [self = shared_from_this()](const auto& reply) {
+            ChannelList list = ToChannels(reply);
+            if (list.Channels) {
+                for (const auto& channel : *list.Channels) self->CacheChannel(channel);
+            }
+            return list;
+        }));
 }
 
 void MessageService::GetSystemChannelList(Callback<ChannelList> func) {
     MessagePb::GetSystemChannelList(
-        ListAnswer(std::move(func), ToChannels<Proto::SCMsgPullSystemChannelListRes>));
+        ListReplyHandler(std::move(func), ToChannels<Proto::SCMsgPullSystemChannelListRes>));
 }
 
 void MessageService::GetChannelHistoryMessage(const Text& channelId, int32_t size, int64_t anchorTimestamp,
                                               Callback<ChatMessageList> func) {
-    MessagePb::GetChannelHistoryMessage(ListAnswer(std::move(func), ToMessages), channelId, size,
+    MessagePb::GetChannelHistoryMessage(ListReplyHandler(std::move(func), ToMessages), channelId, size,
                                         anchorTimestamp);
 }
 
 std::shared_ptr<ChatMessageList> MessageService::GetChannelHistoryMessageSync(const Text& channelId,
                                                                               int32_t size,
                                                                               int64_t anchorTimestamp) {
-    return Fetch(ToMessages, MessagePb::GetChannelHistoryMessageSync, channelId, size, anchorTimestamp);
+    return GetRecord(ToMessages, MessagePb::GetChannelHistoryMessageSync, channelId, size, anchorTimestamp);
 }
 
 }  // namespace Telvo::Zuzi::QEL::World

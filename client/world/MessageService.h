@@ -1,11 +1,11 @@
 #pragma once
 
-#include "client/world/Translation.h"
+#include "client/world/Conversion.h"
 #include "client/world/protocol/IMessageService.h"
 
 namespace Telvo::Zuzi::QEL::World {
 
-/// Made with std::make_shared: an open request keeps it.
+/// Implementation of IMessageService. Create it with std::make_shared: running requests keep it alive.
 class MessageService : public Protocol::IMessageService, public std::enable_shared_from_this<MessageService> {
     template <typename Record>
     using Callback = Protocol::Function::Callback<Record>;
@@ -54,8 +54,8 @@ public:
     std::string GetChannelNameFromId(const Text& channleId) override;
 
 private:
-    /// Of two channels with one name the first stays.
-    void Add(const std::shared_ptr<Protocol::ChannelBaseInfo>& channel);
+    /// Adds the channel to the cache, unless the cache has a channel of the same name.
+    void CacheChannel(const std::shared_ptr<Protocol::ChannelBaseInfo>& channel);
 
     Channels cachedChannelsDic;
     RecordEvent<Protocol::ChatMessageList> m_received;

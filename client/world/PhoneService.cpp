@@ -10,28 +10,29 @@ using Core::PhonePb;
 
 namespace {
 
-/// A push that doesn't say whom it is about is worth nothing.
-uint64_t RoleOf(bool present, const Proto::GameObject::MsgGameObjectID& id) {
-    if (!present) throw std::runtime_error("a call without the other side's id");
+/// Returns the id of the other user's character in a call event. Throws if the event doesn't contain the id,
+/// because such an event is useless.
+uint64_t RequireRoleId(bool present, const Proto::GameObject::MsgGameObjectID& id) {
+    if (!present) throw std::runtime_error("a call event doesn't contain the other user's id");
     return id.nid();
 }
 
 PhoneCallUpd ToCall(const Proto::SCMsgPhoneCallUpd& message) {
-    return {.SrcId = RoleOf(message.has_msgsrcobjid(), message.msgsrcobjid())};
+    return {.SrcId = RequireRoleId(message.has_msgsrcobjid(), message.msgsrcobjid())};
 }
 
 PhoneAnswerUpd ToAnswered(const Proto::SCMsgPhoneAnswerUpd& message) {
-    return {.DestId = RoleOf(message.has_msgdstobjid(), message.msgdstobjid()),
+    return {.DestId = RequireRoleId(message.has_msgdstobjid(), message.msgdstobjid()),
             .AnswerStatus = PhoneAnswerStatus(message.enumanswer())};
 }
 
 PhoneHangUpUpd ToHangUp(const Proto::SCMsgPhoneHungUpUpd& message) {
-    return {.HangUpId = RoleOf(message.has_msghungupobjid(), message.msghungupobjid()),
+    return {.HangUpId = RequireRoleId(message.has_msghungupobjid(), message.msghungupobjid()),
             .RoomName = message.roomname()};
 }
 
 PhoneAbortUpd ToAbort(const Proto::SCMsgPhoneAbortUpd& message) {
-    return {.AbortId = RoleOf(message.has_msgabortupobjid(), message.msgabortupobjid()),
+    return {.AbortId = RequireRoleId(message.has_msgabortupobjid(), message.msgabortupobjid()),
             .RoomName = message.roomname()};
 }
 
@@ -46,10 +47,10 @@ void PhoneService::Init() {
     PhonePb& pb = PhonePb::Instance();
     pb.Init();
     if (!m_listening.empty()) return;
-    m_listening.push_back(Forward(pb.PhoneCallPbEvent, m_call, ToCall));
-    m_listening.push_back(Forward(pb.PhoneAnsweredPbEvent, m_answered, ToAnswered));
-    m_listening.push_back(Forward(pb.PhoneHangUpPbEvent, m_hangUp, ToHangUp));
-    m_listening.push_back(Forward(pb.PhoneAbortPbEvent, m_abort, ToAbort));
+    m_listening.push_back(ForwardEvent(pb.PhoneCallPbEvent, m_call, ToCall));
+    m_listening.push_back(ForwardEvent(pb.PhoneAnsweredPbEvent, m_answered, ToAnswered));
+    m_listening.push_back(ForwardEvent(pb.PhoneHangUpPbEvent, m_hangUp, ToHangUp));
+    m_listening.push_back(ForwardEvent(pb.PhoneAbortPbEvent, m_abort, ToAbort));
 }
 
 void PhoneService::Uninit() {
@@ -58,13 +59,13 @@ void PhoneService::Uninit() {
 }
 
 void PhoneService::Call(uint64_t toRoleId, Function::Callback<PhoneCallInfo> func) {
-    PhonePb::Call(World::Answer(std::move(func), ToRoom<Proto::SCMsgPhoneCallRes>), toRoleId);
+    PhonePb::Call(World::ReplyHandler(std::move(func), ToRoom<Proto::SCMsgPhoneCallRes>), toRoleId);
 }
 
 void PhoneService::Answer(uint64_t fromRoleId, bool accept, PhoneAnswerStatus reason,
                           Function::Callback<PhoneCallInfo> func) {
-    PhonePb::Answer(World::Answer(std::move(func), ToRoom<Proto::SCMsgPhoneAnswerRes>), fromRoleId, accept,
-                    int32_t(reason));
+    PhonePb::Answer(World::ReplyHandler(std::move(func), ToRoom<Proto::SCMsgPhoneAnswerRes>), fromRoleId,
+                    accept, int32_t(reason));
 }
 
 void PhoneService::HangUp() { PhonePb::HangUp(); }

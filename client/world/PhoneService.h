@@ -1,6 +1,6 @@
 #pragma once
 
-#include "client/world/Translation.h"
+#include "client/world/Conversion.h"
 #include "client/world/protocol/IPhoneService.h"
 
 namespace Telvo::Zuzi::QEL::World {

@@ -1,4 +1,4 @@
-#include "client/world/Translation.h"
+#include "client/world/Conversion.h"
 #include "client/world/WorldService.h"
 #include "client/world/native/WorldPb.h"
 #include "client/world/records/WorldRecords.h"
@@ -13,14 +13,14 @@ namespace ProtobufTransUtils = Core::Utils::ProtobufTransUtils;
 
 namespace {
 
-/// The event's message, read as what its number promises.
+/// Returns the event's message. `Message` must be the type that WorldPb uses for this kind of event.
 template <typename Message>
 const Message& As(const engine::Payload& msg) {
     return *msg.Get<std::shared_ptr<Message>>()->get();
 }
 
 template <typename Record>
-engine::Payload Shared(Record record) {
+engine::Payload ToPayload(Record record) {
     return std::make_shared<Record>(std::move(record));
 }
 
@@ -64,24 +64,25 @@ NotifyMsgUpd ToNotice(const Proto::SCMsgNotifyMsgUpd& message) {
 
 void WorldService::WorldPbEventCallback(WorldEventType type, WorldErrorCode errorCode,
                                         int32_t detailErrorCode, const engine::Payload& msg) {
-    // Whoever listens when the event arrives hears all of it; changes count from the next one.
+    // One event may call the listeners several times. Use a copy of the list, so that changes to it take
+    // effect only with the next event.
     const WorldEventList listeners = m_worldEvent;
-    Frame::Common::CatchAtBorder("World.WorldEventCallback", [&] {
+    Frame::Common::LogExceptions("World.WorldEventCallback", [&] {
         SvrTimestamp = GetSvrTimestamp();
-        if (const auto data = Translate(type, msg, listeners)) {
+        if (const auto data = HandleEvent(type, msg, listeners)) {
             listeners.RaiseOrThrow(type, errorCode, detailErrorCode, *data);
         }
     });
 }
 
-std::optional<engine::Payload> WorldService::Translate(WorldEventType type, const engine::Payload& msg,
-                                                       const WorldEventList& listeners) {
+std::optional<engine::Payload> WorldService::HandleEvent(WorldEventType type, const engine::Payload& msg,
+                                                         const WorldEventList& listeners) {
     using enum WorldEventType;
     switch (type) {
         case LOGIN_DIRECT_SUCCESS:
-            return Shared(ToLogin(As<Proto::CSMsgLoginRes>(msg)));
+            return ToPayload(ToLogin(As<Proto::CSMsgLoginRes>(msg)));
         case LOGIN_QUEUE_PROGRESS:
-            return Shared(LeftUserCountUpd{As<Proto::SCMsgLeftUsrCountUpd>(msg).nleftusrbefore()});
+            return ToPayload(LeftUserCountUpd{As<Proto::SCMsgLeftUsrCountUpd>(msg).nleftusrbefore()});
         case LOGIN_FAILED:
             return msg;
         case ENTER_WORLD_SUCCESS:
@@ -90,24 +91,26 @@ std::optional<engine::Payload> WorldService::Translate(WorldEventType type, cons
             ForgetAccount();
             return engine::Payload();
         case PACKAGE_UPD:
-            return Shared(ToItemChange(As<Proto::SCMsgItemChangeUpd>(msg)));
+            return ToPayload(ToItemChange(As<Proto::SCMsgItemChangeUpd>(msg)));
         case AREA_UPD:
-            return Shared(ToAreas(As<Proto::SCMsgAreaUpd>(msg)));
+            return ToPayload(ToAreas(As<Proto::SCMsgAreaUpd>(msg)));
         case CLEAR_NEAR_BY_UPD:
             worldContext->ClearNearby();
             return engine::Payload();
         case NEAR_BY_HOT_UPD:
-            return Shared(ToCrowds(As<Proto::SCMsgNearbyHotUpd>(msg)));
+            return ToPayload(ToCrowds(As<Proto::SCMsgNearbyHotUpd>(msg)));
         case CHAT_FORBID_UPD:
-            return Shared(ToChatBan(As<Proto::SCMsgChatForbidUpd>(msg)));
+            return ToPayload(ToChatBan(As<Proto::SCMsgChatForbidUpd>(msg)));
         case NOTIFY_MSG_UPD:
-            return Shared(ToNotice(As<Proto::SCMsgNotifyMsgUpd>(msg)));
+            return ToPayload(ToNotice(As<Proto::SCMsgNotifyMsgUpd>(msg)));
         case SPACE_CHANGE_UPD:
             return worldContext->ExtractSpaceParam(As<Proto::SCMsgSpaceChangeUpd>(msg).msgworldspace());
         case SESSION_ID_UPD:
-            return Shared(ChangeSessionIdUpd{As<Proto::SCMsgChangeSessionIDUpd>(msg).nsessionid()});
+            return ToPayload(ChangeSessionIdUpd{As<Proto::SCMsgChangeSessionIDUpd>(msg).nsessionid()});
 
-        // The replica tells these itself, through the listeners or the events of its players and objects.
+        // Return std::nullopt for the next five events, so that listeners don't get them. Listeners get the
+        // events that `worldContext` raises instead: world events such as NEARBY_PLAYER_ENTER, or events of
+        // the player or object that has changed.
         case INTERACTION_UPD: {
             const auto& interaction = As<Proto::SCInteractionUpd>(msg);
             worldContext->SolveInteractionUpd(interaction, listeners);
@@ -130,6 +133,7 @@ std::optional<engine::Payload> WorldService::Translate(WorldEventType type, cons
             worldContext->SolveBodyChange(As<Proto::CSCliBodyPartChgPosReq>(msg));
             return {};
 
+        // These have no effect.
         case INTIMACY_PREPARE_UPD:
         case INTIMACY_DO_UPD:
         case CLI_COMPOSE_POS_UPD:

@@ -1,6 +1,6 @@
 #include "client/world/WorldService.h"
 
-#include "client/world/Translation.h"
+#include "client/world/Conversion.h"
 #include "client/world/native/WorldPb.h"
 #include "client/world/records/WorldRecords.h"
 #include "client/world/replica/WorldContext.h"
@@ -13,9 +13,9 @@ using Core::WorldPb;
 
 namespace {
 
-// ---- From replies to records
+// ---- Conversion of responses to records
 
-/// What says which world, space or role an entry of a list is.
+/// The Header() functions return the part of a list entry that has the id and the name.
 const Proto::GameObject::MsgGameObjectBase& Header(const Proto::GameObject::MsgWorld& world) {
     return world.msgobject();
 }
@@ -26,15 +26,17 @@ const Proto::GameObject::MsgGameObjectBase& Header(const Proto::GameObject::MsgP
     return role.msgchar().msgmapobj().msgobject();
 }
 
-/// One record with id and name for each entry, made complete by `fill`. Callers rely on a list, if only an
-/// empty one. An entry without an id is of no use to them.
+/// Converts each entry of a list to a record. Sets the record's id and name, and calls `fill` for its other
+/// members. Skips entries without an id, since callers can't use them. If there are no entries, returns an
+/// empty list, not std::nullopt like ListOf().
 template <typename Record, typename Messages, typename Fill>
-std::vector<std::shared_ptr<Record>> Named(const Messages& messages, Fill fill) {
+std::vector<std::shared_ptr<Record>> ReadEntries(const Messages& messages, Fill fill) {
     std::vector<std::shared_ptr<Record>> list;
     for (const auto& message : messages) {
         const auto& header = Header(message);
         if (!header.has_instanceid()) {
-            engine::LogError("{0} without an id in a list", message.GetDescriptor()->name());
+            engine::LogError("Ignoring an entry of a list, a {0} without an id",
+                             message.GetDescriptor()->name());
             continue;
         }
         auto record = std::make_shared<Record>();
@@ -48,9 +50,10 @@ std::vector<std::shared_ptr<Record>> Named(const Messages& messages, Fill fill) 
 
 constexpr auto NothingMore = [](const auto&, auto&) {};
 
-/// A number of the role list's model table as a whole one: ids and milliseconds don't fit into floats. None
-/// when it is absent or can't be one; a time beyond all others is the last one.
-std::optional<uint64_t> Whole(const engine::JsonData& entry, std::string_view key) {
+/// Returns the number `key` of `entry`, for example an id or a time. Reads it as an integer if possible,
+/// because a double would lose digits. Returns std::nullopt if there's no number or a negative one, and
+/// UINT64_MAX if it's too large.
+std::optional<uint64_t> ReadInteger(const engine::JsonData& entry, std::string_view key) {
     const engine::JsonData* node = entry.GetValue(key);
     if (!node) return {};
     const std::string text = node->ToString();
@@ -60,19 +63,19 @@ std::optional<uint64_t> Whole(const engine::JsonData& entry, std::string_view ke
     return *number < 0x1p64 ? uint64_t(*number) : UINT64_MAX;
 }
 
-/// Whether a role's model may not be used now. The first entry for the model decides; one without an entry
-/// may always be used.
+/// Returns whether the avatar model `staticId` can't be used at the time `now`. If `models` has several
+/// entries for the model, the first one decides. If it has none, the model can always be used.
 bool IsExpired(const engine::JsonData& models, uint64_t staticId, uint64_t now) {
     for (const engine::JsonData& entry : models.Elements()) {
-        if (!entry.IsObject() || Whole(entry, "id") != staticId) continue;
-        return Whole(entry, "tm_limit_start").value_or(0) >= now ||
-               Whole(entry, "tm_limit_end").value_or(0) <= now;
+        if (!entry.IsObject() || ReadInteger(entry, "id") != staticId) continue;
+        return ReadInteger(entry, "tm_limit_start").value_or(0) >= now ||
+               ReadInteger(entry, "tm_limit_end").value_or(0) <= now;
     }
     return false;
 }
 
 template <typename Reply>
-std::optional<std::vector<std::string>> Words(const Reply& reply) {
+std::optional<std::vector<std::string>> ReadSensitiveWords(const Reply& reply) {
     if (reply.sensitive_words().empty()) return {};
     return std::vector<std::string>(reply.sensitive_words().begin(), reply.sensitive_words().end());
 }
@@ -102,7 +105,7 @@ ChatTokenResponse ToChatToken(const Proto::SCMsgChatTokenRes& reply) {
 
 }  // namespace
 
-// ---- Life
+// ---- Start and end
 
 WorldService::WorldService() : worldContext(std::make_unique<Core::WorldContext>()) {}
 WorldService::~WorldService() = default;
@@ -120,14 +123,14 @@ void WorldService::Uninit() {
 }
 
 void WorldService::ForgetAccount() {
-    ++m_visits;
+    ++m_accountChanges;
     worldContext->Clear();
     AccountLeft.Raise();
 }
 
 // ---- Account
 
-// Who logs in again begins anew, whatever became of the last time.
+// The three login functions first clear the data of the previous account, since it may not have signed out.
 
 void WorldService::Login(const Text& kavro, bool debug, const Text& extraInfo) {
     ForgetAccount();
@@ -155,17 +158,18 @@ void WorldService::Logout(Callback<> func) {
 // ---- Roles
 
 void WorldService::GetRoleList(Callback<RoleList> func) {
-    auto answer = Answer(std::move(func), [self = shared_from_this(), visit = m_visits](const auto& reply) {
-        Core::WorldContext& replica = *self->worldContext;
-        if (visit == self->m_visits) replica.UpdateRoleList(reply);
-        RoleList roles;
-        roles.List = Named<Role>(reply.arrplayerlist(), [&](const auto& player, Role& role) {
-            role.Gender = player.msgchar().egender();
-            role.Staticid = player.msgchar().staticid();
-            role.Expire = IsExpired(replica.AvatarExpire, role.Staticid, self->SvrTimestamp);
+    auto answer = ReplyHandler(
+        std::move(func), [self = shared_from_this(), visit = m_accountChanges](const auto& reply) {
+            Core::WorldContext& replica = *self->worldContext;
+            if (visit == self->m_accountChanges) replica.UpdateRoleList(reply);
+            RoleList roles;
+            roles.List = ReadEntries<Role>(reply.arrplayerlist(), [&](const auto& player, Role& role) {
+                role.Gender = player.msgchar().egender();
+                role.Staticid = player.msgchar().staticid();
+                role.Expire = IsExpired(replica.AvatarExpire, role.Staticid, self->SvrTimestamp);
+            });
+            return roles;
         });
-        return roles;
-    });
     WorldPb::GetRoleList([self = shared_from_this(), answer = std::move(answer)](
                              int32_t status, const std::shared_ptr<Proto::SCRoleListRes>& reply) {
         self->SvrTimestamp = self->GetSvrTimestamp();
@@ -174,21 +178,23 @@ void WorldService::GetRoleList(Callback<RoleList> func) {
 }
 
 void WorldService::CheckRoleName(const Text& name, Callback<CheckRoleResponse> func) {
-    WorldPb::CheckRoleName(AnyAnswer(std::move(func),
-                                     [](int32_t, const auto& reply) {
-                                         return CheckRoleResponse{.SensitiveWords = Words(reply)};
-                                     }),
-                           name);
+    WorldPb::CheckRoleName(
+        AnyReplyHandler(std::move(func),
+                        [](int32_t, const auto& reply) {
+                            return CheckRoleResponse{.SensitiveWords = ReadSensitiveWords(reply)};
+                        }),
+        name);
 }
 
 void WorldService::CreateRole(const Text& name, uint64_t staticId, int32_t gender, uint32_t faceModeId,
                               const Bytes& faces, const Text& equipment, const Text& surfaceEx,
                               Callback<CreateRoleResponse> func) {
-    WorldPb::CreateRole(AnyAnswer(std::move(func),
-                                  [](int32_t status, const auto& reply) {
-                                      return CreateRoleResponse{.RoleId = status == 0 ? reply.roleid() : 0,
-                                                                .SensitiveWords = Words(reply)};
-                                  }),
+    WorldPb::CreateRole(AnyReplyHandler(std::move(func),
+                                        [](int32_t status, const auto& reply) {
+                                            return CreateRoleResponse{
+                                                .RoleId = status == 0 ? reply.roleid() : 0,
+                                                .SensitiveWords = ReadSensitiveWords(reply)};
+                                        }),
                         name, staticId, gender, faceModeId, faces, equipment, surfaceEx);
 }
 
@@ -196,12 +202,13 @@ void WorldService::ChangeRole(const Text& name, bool hasStaticId, uint64_t stati
                               int32_t gender, bool hasFaceModeId, uint32_t faceModeId, const Bytes& faces,
                               const Text& equipment, const Text& surfaceEx,
                               Callback<ChangeRoleResponse> func) {
-    WorldPb::ChangeRole(AnyAnswer(std::move(func),
-                                  [](int32_t, const auto& reply) {
-                                      return ChangeRoleResponse{.SensitiveWords = Words(reply)};
-                                  }),
-                        name, hasStaticId, staticId, hasGender, gender, hasFaceModeId, faceModeId, faces,
-                        equipment, surfaceEx);
+    WorldPb::ChangeRole(
+        AnyReplyHandler(std::move(func),
+                        [](int32_t, const auto& reply) {
+                            return ChangeRoleResponse{.SensitiveWords = ReadSensitiveWords(reply)};
+                        }),
+        name, hasStaticId, staticId, hasGender, gender, hasFaceModeId, faceModeId, faces, equipment,
+        surfaceEx);
 }
 
 void WorldService::ActiveRole(Callback<> func) { WorldPb::ActiveRole(std::move(func)); }
@@ -214,27 +221,27 @@ uint64_t WorldService::GetCurrentRoleId() {
 // ---- Worlds and spaces
 
 void WorldService::GetWorldList(Callback<WorldList> func) {
-    WorldPb::GetWorldList(Answer(std::move(func), [](const auto& reply) {
-        return WorldList{.List = Named<WorldInfo>(reply.arrworlds(), NothingMore)};
+    WorldPb::GetWorldList(ReplyHandler(std::move(func), [](const auto& reply) {
+        return WorldList{.List = ReadEntries<WorldInfo>(reply.arrworlds(), NothingMore)};
     }));
 }
 
 void WorldService::GetSpaceList(uint64_t worldId, Callback<SpaceList> func) {
-    WorldPb::GetSpaceList(Answer(std::move(func),
-                                 [worldId](const auto& reply) {
-                                     return SpaceList{
-                                         .WorldId = worldId,
-                                         .List = Named<SpaceInfo>(reply.arrspaces(), NothingMore)};
-                                 }),
-                          worldId);
+    WorldPb::GetSpaceList(
+        ReplyHandler(std::move(func),
+                     [worldId](const auto& reply) {
+                         return SpaceList{.WorldId = worldId,
+                                          .List = ReadEntries<SpaceInfo>(reply.arrspaces(), NothingMore)};
+                     }),
+        worldId);
 }
 
 void WorldService::EnterWorld(uint64_t worldId, uint64_t spaceId, uint64_t copyId, const Text& msgEx,
                               Callback<EnterWorldResponse> func) {
-    WorldPb::EnterWorld(Answer(std::move(func),
-                               [](const auto& reply) {
-                                   return EnterWorldResponse{.FaceUrlPrefix = reply.face_url_prefix()};
-                               }),
+    WorldPb::EnterWorld(ReplyHandler(std::move(func),
+                                     [](const auto& reply) {
+                                         return EnterWorldResponse{.FaceUrlPrefix = reply.face_url_prefix()};
+                                     }),
                         worldId, spaceId, copyId, msgEx);
 }
 
@@ -271,7 +278,7 @@ void WorldService::CommitTask(uint64_t taskId, Callback<> func) {
     WorldPb::CommitTask(std::move(func), taskId);
 }
 
-// ---- The own player and those around it
+// ---- The local player and nearby players
 
 void WorldService::PlayerWalk(float targetPositionX, float targetPositionY, float targetPositionZ,
                               float targetDirectionX, float targetDirectionY, float targetDirectionZ,
@@ -309,27 +316,27 @@ std::shared_ptr<PlayerInfo> WorldService::GetNearbyPlayer(uint64_t id) {
 // ---- Objects
 
 void WorldService::NpcRequest(const Ids& ids, const Text& cmd, Callback<InteractionResponse> func) {
-    WorldPb::NpcRequest(Answer(std::move(func), ToInteraction), ids, cmd);
+    WorldPb::NpcRequest(ReplyHandler(std::move(func), ToInteraction), ids, cmd);
 }
 
 void WorldService::InteractionRequest(uint64_t id, const Text& cmd, GameObjectType type,
                                       Callback<InteractionResponse> func) {
-    WorldPb::InteractionRequest(Answer(std::move(func), ToInteraction), id, cmd, uint32_t(type));
+    WorldPb::InteractionRequest(ReplyHandler(std::move(func), ToInteraction), id, cmd, uint32_t(type));
 }
 
 void WorldService::CreateNpcObject(uint32_t staticId, float positionX, float positionY, float positionZ,
                                    float directionX, float directionY, float directionZ,
                                    Callback<InteractionResponse> func) {
-    WorldPb::CreateNpcObject(Answer(std::move(func), ToInteraction), staticId, positionX, positionY,
+    WorldPb::CreateNpcObject(ReplyHandler(std::move(func), ToInteraction), staticId, positionX, positionY,
                              positionZ, directionX, directionY, directionZ);
 }
 
 void WorldService::DeleteNpcObject(uint64_t id, Callback<InteractionResponse> func) {
-    WorldPb::DeleteNpcObject(Answer(std::move(func), ToInteraction), id);
+    WorldPb::DeleteNpcObject(ReplyHandler(std::move(func), ToInteraction), id);
 }
 
 void WorldService::TransferScene(uint64_t sceneId, Callback<InteractionResponse> func) {
-    WorldPb::TransferScene(Answer(std::move(func), ToInteraction), sceneId);
+    WorldPb::TransferScene(ReplyHandler(std::move(func), ToInteraction), sceneId);
 }
 
 const NpcDictionary& WorldService::GetNearByNpcDictionary() { return worldContext->NearByObjects(); }
@@ -342,15 +349,15 @@ std::shared_ptr<NpcInfo> WorldService::GetNearbyNpc(uint64_t id) {
 // ---- Voice rooms, clock and connection
 
 void WorldService::GetRtcToken(Callback<ChatTokenResponse> func) {
-    WorldPb::GetRtcToken(Answer(std::move(func), ToChatToken));
+    WorldPb::GetRtcToken(ReplyHandler(std::move(func), ToChatToken));
 }
 
 void WorldService::ChatForbid(const Text& forbidSrc, Callback<ChatForbidResponse> func) {
-    WorldPb::ChatForbid(Answer(std::move(func),
-                               [](const auto& reply) {
-                                   return ChatForbidResponse{.ForbidCnt = reply.forbidcnt(),
-                                                             .UnForbidTime = reply.unforbidtime()};
-                               }),
+    WorldPb::ChatForbid(ReplyHandler(std::move(func),
+                                     [](const auto& reply) {
+                                         return ChatForbidResponse{.ForbidCnt = reply.forbidcnt(),
+                                                                   .UnForbidTime = reply.unforbidtime()};
+                                     }),
                         forbidSrc);
 }
 

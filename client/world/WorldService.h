@@ -13,11 +13,12 @@ namespace Protocol::Defines {
 struct ChatForbidResponse;
 }
 
-/// The one implementation of the session with the world servers. Made with std::make_shared: an open request
-/// keeps it.
+/// Implementation of IWorldService, the session with the world servers. Create it with std::make_shared:
+/// running requests keep it alive.
 ///
-/// Requests go to the world library and come back as records (WorldService.cpp); what the library tells on
-/// its own becomes a change of the replica or a world event (WorldEvents.cpp).
+/// WorldService.cpp sends the requests, and converts the responses to records. WorldEvents.cpp handles the
+/// events that the native library qelb_world sends: it updates the client's copy of the world, or passes the
+/// events on to the listeners.
 class WorldService : public Protocol::IWorldService, public std::enable_shared_from_this<WorldService> {
     template <typename... Record>
     using Callback = Protocol::Function::Callback<Record...>;
@@ -92,34 +93,38 @@ public:
     std::shared_ptr<Protocol::NpcInfo> GetNearbyNpc(uint64_t id) override;
     const Protocol::NpcDictionary& GetNearByNpcDictionary() override;
 
-    // ---- Beyond the interface, for callers that hold the service itself
+    // ---- Functions that IWorldService doesn't have
 
-    /// The server's clock in milliseconds since 1970; 0 when there is none.
+    /// Returns the server's time in milliseconds since 1970. Returns 0 if it isn't known, for example before
+    /// the login.
     uint64_t GetSvrTimestamp();
-    /// In milliseconds; 0 when it isn't known.
+    /// Returns the latency of the world connection in milliseconds, or 0 if it isn't known.
     uint32_t GetSvrLatency();
     void SetReconnectTimeout(int32_t timeoutSec);
-    /// How long the voice ban lasts that `forbidSrc`, a text of prohibited words, brought about.
+    /// Reports to the server that the user has said forbidden words. `forbidSrc` is a text that contains
+    /// them. The response tells until when the user is banned from speaking.
     void ChatForbid(const Text& forbidSrc, Callback<Protocol::ChatForbidResponse> func);
 
-    /// The server's clock at the last event or role list.
+    /// Server time when the last event or role list arrived, in milliseconds since 1970.
     uint64_t SvrTimestamp = 0;
 
 private:
     void WorldPbEventCallback(Protocol::WorldEventType type, Protocol::WorldErrorCode errorCode,
                               int32_t detailErrorCode, const engine::Payload& msg);
-    /// Brings the replica up to date with an event's message. What listeners get to hear of it, or none when
-    /// the event isn't for them or the replica tells them itself.
-    std::optional<engine::Payload> Translate(Protocol::WorldEventType type, const engine::Payload& msg,
-                                             const Protocol::WorldEventList& listeners);
-    /// The end of this account's time on the world servers.
+    /// Updates the client's copy of the world from an event. Returns the data for the event's listeners, or
+    /// std::nullopt if the listeners don't get this event.
+    std::optional<engine::Payload> HandleEvent(Protocol::WorldEventType type, const engine::Payload& msg,
+                                               const Protocol::WorldEventList& listeners);
+    /// Clears the client's copy of the world and raises AccountLeft. Called before each login, after a
+    /// logout, and when the connection to the world servers has ended for good.
     void ForgetAccount();
 
     const std::unique_ptr<Core::WorldContext> worldContext;
     Protocol::WorldEventList m_worldEvent;
     engine::Subscription m_listening;
-    /// A list that comes late may be of somebody who has left.
-    uint32_t m_visits = 0;
+    /// Number of calls of ForgetAccount(). If it has changed between the request for a role list and the
+    /// response, the list belongs to the previous account.
+    uint32_t m_accountChanges = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::World

@@ -1,5 +1,6 @@
-// Ships content: copies its folders into the build and writes the lists by which the client finds things. See
-// content/README.md for what each folder means.
+// A build tool that prepares the client's content: the scenes, windows, models, sounds and other files that
+// the client loads at run time. Copies the given folders into the build folder, and writes the catalogs in
+// which the client looks up these files. content/README.md explains what each folder is for.
 
 #include <cstdio>
 #include <filesystem>
@@ -20,34 +21,36 @@ namespace {
 namespace fs = std::filesystem;
 using engine::JsonData;
 
-/// What a file of the folders "assets" and "resources" is, by its suffix.
+/// Kinds of the files in the folders "assets" and "resources", by suffix.
 const std::map<std::string, std::string> Kinds = {
     {".prefab", "template"},   {".json", "json"},      {".txt", "text"},      {".csv", "text"},
     {".bytes", "text"},        {".png", "texture"},    {".jpg", "texture"},   {".jpeg", "texture"},
     {".mat", "material"},      {".shader", "shader"},  {".glb", "model"},     {".wav", "sound"},
     {".spriteatlas", "atlas"}, {".asset", "pipeline"}, {".anim", "animation"},
     {".animset", "animationset"}};
-/// These hold JSON, which may name other things as {"asset": key}.
-const std::set<std::string> Naming = {"template", "scene", "material", "atlas", "pipeline"};
+/// Kinds of files that are JSON and may refer to other files, as {"asset": key}.
+const std::set<std::string> ReferringKinds = {"template", "scene", "material", "atlas", "pipeline"};
 
-struct Thing {
+struct Entry {
     std::string kind, url, sha256;
     uint64_t size = 0;
     std::vector<std::string> deps;
 };
-using List = std::map<std::string, Thing>;
+using Entries = std::map<std::string, Entry>;
 
-void CollectNamed(const JsonData& data, std::vector<std::string>& keys) {
+void CollectReferences(const JsonData& data, std::vector<std::string>& keys) {
     for (const auto& [name, value] : data.Members()) {
         if (name == "asset" && value.IsString())
             keys.push_back(value.AsText());
         else
-            CollectNamed(value, keys);
+            CollectReferences(value, keys);
     }
-    for (const JsonData& element : data.Elements()) CollectNamed(element, keys);
+    for (const JsonData& element : data.Elements()) CollectReferences(element, keys);
 }
 
-/// Materials that a model wears where they are shipped; see engine/render/model/Model.h.
+/// Adds to `keys` the keys of all materials that a model uses. `model`: the bytes of its file. There may be
+/// no file for some of these keys: the engine then takes the material's colour and picture from the model
+/// itself.
 void CollectMaterials(const std::string& model, std::vector<std::string>& keys) {
     const engine::model::GltfReader file(model);
     for (const JsonData& material : engine::model::GltfReader::List(file.Root(), "materials"))
@@ -72,15 +75,16 @@ public:
                 } else {
                     Copy(source, url);
                 }
-                Enter(part, file, url, bytes);
+                AddEntry(part, file, url, bytes);
             } catch (const std::exception& error) {
                 throw std::runtime_error(source + ": " + error.what());
             }
         }
     }
 
-    /// What scenes and templates are made from; not shipped itself.
-    void AddParts(const std::string& folder) {
+    /// Reads the parts, such as buttons, from which scenes and templates are built. Call this before Add(),
+    /// which replaces each use of a part with the part's content. The parts' own files aren't shipped.
+    void ReadParts(const std::string& folder) {
         for (const std::string& file : engine::files::List(folder)) {
             if (fs::path(file).extension() != ".json") continue;
             try {
@@ -91,34 +95,38 @@ public:
         }
     }
 
-    /// Another catalog whose things may be named too.
-    void AddKnown(const std::string& catalog) {
+    /// Reads the keys of another catalog, to which the shipped files may then refer. For example, a package
+    /// that clients download can refer to files that are shipped with the client.
+    void AddKnownKeys(const std::string& catalog) {
         const JsonData list = JsonData::Parse(engine::files::Read(catalog));
         for (const JsonData& entry : list.At("entries").Elements()) m_known.insert(entry.At("key").AsText());
     }
 
-    void Finish() {
-        ListViews();
+    void WriteCatalogs() {
+        AddProfileViews();
         for (auto& [key, thing] : m_assets) {
             std::erase_if(thing.deps, [&, &key = key](const std::string& needed) {
                 const bool unknown = !m_assets.contains(needed) && !m_known.contains(needed);
                 if (unknown && thing.kind != "model")
-                    std::fprintf(stderr, "content: \"%s\" names \"%s\", which isn't shipped\n", key.c_str(),
-                                 needed.c_str());
+                    std::fprintf(stderr,
+                                 "content: \"%s\" refers to \"%s\", which isn't part of the content\n",
+                                 key.c_str(), needed.c_str());
                 return unknown;
             });
         }
         Write("settings.json", R"({"catalog":"catalog.json"})");
-        Write("catalog.json", ListText(m_assets));
-        if (!m_resources.empty()) Write("resources.json", ListText(m_resources));
-        RemoveOld();
+        Write("catalog.json", CatalogText(m_assets));
+        if (!m_resources.empty()) Write("resources.json", CatalogText(m_resources));
+        RemoveStaleFiles();
     }
 
 private:
-    /// Each view of spaces for each profile: windows open under "pc/" and "vr/" what phones have under
-    /// "mobile/", or a form of its own that lies beside it, as "Friends@headset.prefab".
-    void ListViews() {
-        List views;
+    /// Adds catalog entries for the windows of desktops and headsets. For the phone's
+    /// "mobile/UI/Friends.prefab", these are "pc/UI/Friends.prefab" and "vr/UI/Friends.prefab". Each entry
+    /// refers to the phone's file, unless there is a variant for the profile beside it, such as
+    /// "Friends@headset.prefab".
+    void AddProfileViews() {
+        Entries views;
         for (const auto& [key, thing] : m_assets) {
             const fs::path path(key);
             if (path.parent_path() != "mobile/UI" || path.extension() != ".prefab" ||
@@ -132,25 +140,26 @@ private:
         m_assets.merge(views);
     }
 
-    void Enter(const std::string& part, const std::string& file, const std::string& url,
-               const std::string& bytes) {
+    void AddEntry(const std::string& part, const std::string& file, const std::string& url,
+                  const std::string& bytes) {
         const bool scene = part == "scenes", resource = part == "resources";
         if (!scene && !resource && part != "assets") return;
         const fs::path path(file);
         const auto kind = Kinds.find(path.extension());
-        if (kind == Kinds.end()) throw std::runtime_error("this kind of file has no place in the catalog");
-        Thing thing{scene ? "scene" : kind->second, url, engine::ToHex(engine::Sha256(bytes)), bytes.size()};
-        if (Naming.contains(thing.kind)) CollectNamed(JsonData::Parse(bytes), thing.deps);
-        if (thing.kind == "model") CollectMaterials(bytes, thing.deps);
+        if (kind == Kinds.end()) throw std::runtime_error("files of this type can't be added to the catalog");
+        Entry asset{scene ? "scene" : kind->second, url, engine::ToHex(engine::Sha256(bytes)), bytes.size()};
+        if (ReferringKinds.contains(asset.kind)) CollectReferences(JsonData::Parse(bytes), asset.deps);
+        if (asset.kind == "model") CollectMaterials(bytes, asset.deps);
         const std::string key = scene      ? path.stem().string()
                                 : resource ? fs::path(path).replace_extension().string()
                                            : file;
-        if (!(resource ? m_resources : m_assets).emplace(key, std::move(thing)).second) {
+        if (!(resource ? m_resources : m_assets).emplace(key, std::move(asset)).second) {
             throw std::runtime_error("another file has the same key");
         }
     }
 
-    /// Untouched files keep their time, so that a build without changes writes nothing.
+    /// Copies a file and its modification time. Skips files whose copy already has the same time and size, so
+    /// that a build without changes writes nothing.
     void Copy(const std::string& source, const std::string& url) {
         m_files.insert(url);
         const fs::path target = m_target + "/" + url;
@@ -162,7 +171,7 @@ private:
         fs::last_write_time(target, time);
     }
 
-    static std::string ListText(const List& list) {
+    static std::string CatalogText(const Entries& list) {
         JsonData text;
         text["format"] = 1;
         JsonData& entries = text["entries"] = JsonData::Array();
@@ -184,8 +193,9 @@ private:
             engine::files::Write(path, text);
     }
 
-    /// Only what an earlier shipment brought: the folder also holds what `run` writes.
-    void RemoveOld() {
+    /// Removes files that an earlier run has shipped but this one hasn't. Keeps all other files, because
+    /// other programs, such as the local server, write into this folder, too.
+    void RemoveStaleFiles() {
         const std::string path = m_target + "/.shipped";
         const std::string before = engine::files::Exists(path) ? engine::files::Read(path) : "";
         for (const std::string& url : engine::Split(before, "\n")) {
@@ -197,7 +207,7 @@ private:
     const std::string m_target;
     Parts m_parts;
     std::set<std::string> m_files, m_known;
-    List m_assets, m_resources;
+    Entries m_assets, m_resources;
 };
 
 }  // namespace
@@ -212,15 +222,15 @@ int main(int count, char** arguments) {
         const std::span folders(arguments + 2, arguments + count);
         const auto isParts = [](const char* folder) { return fs::path(folder).filename() == "parts"; };
         for (const char* folder : folders) {
-            if (isParts(folder)) shipment.AddParts(folder);
+            if (isParts(folder)) shipment.ReadParts(folder);
         }
         for (const char* folder : folders) {
             if (fs::path(folder).extension() == ".json")
-                shipment.AddKnown(folder);
+                shipment.AddKnownKeys(folder);
             else if (!isParts(folder) && fs::exists(folder))
                 shipment.Add(folder);
         }
-        shipment.Finish();
+        shipment.WriteCatalogs();
     } catch (const std::exception& error) {
         std::fprintf(stderr, "content: %s\n", error.what());
         return 1;

@@ -6,11 +6,12 @@ using engine::JsonData;
 
 namespace {
 
-/// Ids inside a part belong to this use of it alone.
-JsonData OwnIds(const JsonData& value, const std::string& mark) {
+/// Appends `mark` to all ids in a part and to the references to them, so that each use of the part has its
+/// own ids. Placeholders such as "$name" stay as they are.
+JsonData MakeIdsUnique(const JsonData& value, const std::string& mark) {
     if (value.IsArray()) {
         JsonData list = JsonData::Array();
-        for (const JsonData& element : value.Elements()) list.Add(OwnIds(element, mark));
+        for (const JsonData& element : value.Elements()) list.Add(MakeIdsUnique(element, mark));
         return list;
     }
     if (!value.IsObject()) return value;
@@ -18,36 +19,38 @@ JsonData OwnIds(const JsonData& value, const std::string& mark) {
     for (const auto& [key, member] : value.Members()) {
         const bool isId = (key == "id" || key == "ref") && member.IsString() && !member.AsText().empty() &&
                           member.AsText()[0] != '$';
-        object[key] = isId ? JsonData(member.AsText() + mark) : OwnIds(member, mark);
+        object[key] = isId ? JsonData(member.AsText() + mark) : MakeIdsUnique(member, mark);
     }
     return object;
 }
 
-/// "$name" becomes the value of that name, of whatever kind it is.
-JsonData FillIn(const JsonData& value, const JsonData& values) {
+/// Returns `value` with all placeholders filled in: replaces each string "$name" by the member `name` of
+/// `values`, which can be any JSON value.
+JsonData FillPlaceholders(const JsonData& value, const JsonData& values) {
     if (value.IsString() && value.AsText().starts_with("$")) {
         const std::string name = value.AsText().substr(1);
-        if (!values.Has(name)) throw std::runtime_error("nothing says what \"$" + name + "\" is");
+        if (!values.Has(name)) throw std::runtime_error("the placeholder \"$" + name + "\" has no value");
         const JsonData* given = values.GetValue(name);
         return given ? *given : JsonData();
     }
     if (value.IsArray()) {
         JsonData list = JsonData::Array();
-        for (const JsonData& element : value.Elements()) list.Add(FillIn(element, values));
+        for (const JsonData& element : value.Elements()) list.Add(FillPlaceholders(element, values));
         return list;
     }
     if (!value.IsObject()) return value;
     JsonData object = JsonData::Object();
-    for (const auto& [key, member] : value.Members()) object[key] = FillIn(member, values);
+    for (const auto& [key, member] : value.Members()) object[key] = FillPlaceholders(member, values);
     return object;
 }
 
-void AddMembers(JsonData& target, const JsonData& more) {
+void MergeMembers(JsonData& target, const JsonData& more) {
     for (const auto& [key, value] : more.Members()) target[key] = value;
 }
 
-/// Fields of a component that the part has already replace its own; other components are added.
-void AddComponents(JsonData& target, const JsonData& more) {
+/// Adds the components `more` to the list `target`. If the list already has a component of the same type,
+/// changes the given fields of that component instead.
+void MergeComponents(JsonData& target, const JsonData& more) {
     for (const JsonData& component : more.Elements()) {
         JsonData* same = nullptr;
         for (size_t i = 0; i < target.Count() && !same; ++i) {
@@ -59,7 +62,7 @@ void AddComponents(JsonData& target, const JsonData& more) {
         }
         for (const auto& [key, value] : component.Members()) {
             if (value.IsObject())
-                AddMembers((*same)[key], value);
+                MergeMembers((*same)[key], value);
             else
                 (*same)[key] = value;
         }
@@ -71,9 +74,9 @@ void AddComponents(JsonData& target, const JsonData& more) {
 void Parts::Add(const std::string& name, const std::string& json) { m_parts[name] = JsonData::Parse(json); }
 
 JsonData Parts::Expand(const JsonData& object, int depth) {
-    if (depth > 100) throw std::runtime_error("a part consists of itself");
+    if (depth > 100) throw std::runtime_error("parts contain each other, or are nested too deeply");
     if (const JsonData* part = object.GetValue("part"))
-        return Expand(Make(part->AsText(), object), depth + 1);
+        return Expand(ExpandPart(part->AsText(), object), depth + 1);
     if (!object.GetValue("children")) return object;
     JsonData whole = object;
     JsonData& children = whole["children"] = JsonData::Array();
@@ -81,26 +84,27 @@ JsonData Parts::Expand(const JsonData& object, int depth) {
     return whole;
 }
 
-JsonData Parts::Make(const std::string& name, const JsonData& use) {
+JsonData Parts::ExpandPart(const std::string& name, const JsonData& use) {
     const auto found = m_parts.find(name);
     if (found == m_parts.end()) throw std::runtime_error("no part is named \"" + name + "\"");
     const JsonData& part = found->second;
 
     JsonData values = JsonData::Object();
-    if (const JsonData* usual = part.GetValue("with")) AddMembers(values, *usual);
+    if (const JsonData* usual = part.GetValue("with")) MergeMembers(values, *usual);
     if (const JsonData* given = use.GetValue("with")) {
         for (const auto& [key, value] : given->Members()) {
             if (!values.Has(key))
-                throw std::runtime_error("the part \"" + name + "\" doesn't know \"" + key + "\"");
+                throw std::runtime_error("the part \"" + name + "\" has no placeholder \"$" + key + "\"");
             values[key] = value;
         }
     }
-    JsonData object = FillIn(OwnIds(part.At("object"), "#" + std::to_string(++m_uses)), values);
+    JsonData object =
+        FillPlaceholders(MakeIdsUnique(part.At("object"), "#" + std::to_string(++m_uses)), values);
     if (!object.GetValue("name")) object["name"] = name;
     for (const auto& [key, value] : use.Members()) {
         if (key == "part" || key == "with") continue;
         if (key == "components")
-            AddComponents(object[key], value);
+            MergeComponents(object[key], value);
         else if (key == "children")
             for (const JsonData& child : value.Elements()) object[key].Add(child);
         else

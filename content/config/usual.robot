@@ -1,5 +1,5 @@
-# What a user without wishes does on the way to the square: agrees to the terms, enters as a visitor, and closes
-# what opens by itself.
+# Brings a user to the square: agrees to the terms, enters as a visitor, and closes the windows that open by
+# themselves.
 always Agree
 always Visitor
 always CloseButton

@@ -4,8 +4,9 @@
 
 namespace content {
 
-/// Where the bones of the standard figures stand, for whatever hangs on them: "BoneIndex.json" as a list, and
-/// "BoneIndex.bytes" in the binary form of the authoring tools' platform.
+/// Writes the names and numbers of the bones of the man's and the woman's body. The client needs them to
+/// attach equipment to a bone. "BoneIndex.json" contains them as lists, "BoneIndex.bytes" in the authoring
+/// tools' binary format (MS-NRBF).
 void WriteBoneIndex(const std::string& folder);
 
 }  // namespace content

@@ -4,7 +4,8 @@
 
 namespace content {
 
-/// Writes "Models/Controller.glb", what a hand of the rig shows while it holds nothing.
+/// Writes "Models/Controller.glb", the model of a controller. The client shows it in each of the user's hands
+/// that holds nothing else.
 void WriteController(const std::string& assets);
 
 }  // namespace content

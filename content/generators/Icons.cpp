@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "content/generators/icons/Painter.h"
-#include "content/generators/plaza/Pictures.h"
+#include "content/generators/plaza/Textures.h"
 #include "content/generators/shape/Parallel.h"
 #include "engine/base/JsonData.h"
 #include "engine/device/Files.h"
@@ -14,8 +14,8 @@ namespace {
 
 constexpr int Columns = 8;
 
-/// All of them in rows, as a PNG.
-std::string Sheet(const std::vector<Icon>& icons) {
+/// Returns a PNG that shows all icons in rows, beginning at the bottom left.
+std::string PaintSheet(const std::vector<Icon>& icons) {
     const int count = static_cast<int>(icons.size()), columns = std::min(count, Columns),
               rows = (count + Columns - 1) / Columns, width = columns * Icon::Side,
               height = rows * Icon::Side;
@@ -42,14 +42,14 @@ void WriteAtlas(const std::string& assets, const std::string& key, const std::ve
         sprite["part"] = std::move(part);
         atlas["sprites"].Add(std::move(sprite));
     }
-    engine::files::Write(assets + "/" + key + ".png", Sheet(icons));
+    engine::files::Write(assets + "/" + key + ".png", PaintSheet(icons));
     engine::files::Write(assets + "/" + key + ".spriteatlas", atlas.Write());
 }
 
 void WriteIcons(const std::string& assets, const std::vector<Icon>& worn) {
-    const std::vector<Sketch>& sketches = Things();
+    const std::vector<Sketch>& sketches = IconSketches();
     std::vector<Icon> icons(sketches.size());
-    Parallel(static_cast<int>(sketches.size()), [&](int i) {
+    ParallelFor(static_cast<int>(sketches.size()), [&](int i) {
         const Sketch& sketch = sketches[static_cast<size_t>(i)];
         icons[static_cast<size_t>(i)] = Paint(sketch.name, sketch.draw());
     });
@@ -57,8 +57,8 @@ void WriteIcons(const std::string& assets, const std::vector<Icon>& worn) {
     WriteAtlas(assets, "Assets/Arts/Sprites/IconSpriteAtlas", icons);
 }
 
-void WriteSign(const std::string& ui) {
-    engine::files::Write(ui + "/Icon.png", Sheet({Paint("Sunset", Sunset())}));
+void WriteWindowIcon(const std::string& ui) {
+    engine::files::Write(ui + "/Icon.png", PaintSheet({Paint("Sunset", Sunset())}));
 }
 
 }  // namespace content

@@ -7,23 +7,25 @@
 
 namespace content {
 
-/// A small picture that the client finds by its name.
+/// A small picture that the client looks up in an atlas by its name.
 struct Icon {
-    /// In pixels, to each side.
+    /// Width and height in pixels.
     static constexpr int Side = 256;
 
     std::string name;
-    /// Row 0 at the bottom.
+    /// All pixels, row by row from the bottom to the top.
     std::vector<engine::Colour> pixels;
 };
 
-/// Writes icons into one picture, "KEY.png", and their places in it into "KEY.spriteatlas", below `assets`.
+/// Writes an atlas below `assets`: one picture with all icons, "KEY.png", and the icons' positions in it,
+/// "KEY.spriteatlas".
 void WriteAtlas(const std::string& assets, const std::string& key, const std::vector<Icon>& icons);
 
-/// Draws the icons of things, and writes them with those of what people wear.
+/// Writes the atlas with all of the client's icons. `worn`: the icons of things to wear. This function draws
+/// the others itself.
 void WriteIcons(const std::string& assets, const std::vector<Icon>& worn);
 
-/// The client's own sign, for its window: "Icon.png" below `ui`.
-void WriteSign(const std::string& ui);
+/// Writes the icon of the client's window, "Icon.png" below `ui`.
+void WriteWindowIcon(const std::string& ui);
 
 }  // namespace content

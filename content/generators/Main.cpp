@@ -1,6 +1,7 @@
-// Makes the models, materials and scenes that the client ships: people, the square they meet in, and what
-// they hold. All of it comes from the descriptions in these folders, and the same bytes come out each time.
-// With "sheets" it only puts pictures of spectators together, for tools/spectators.
+// Generates the models, materials, sounds and scenes that the client ships: people, the town square on which
+// they meet, and the things that they hold. The code in these folders describes them. Each run writes exactly
+// the same bytes. With the argument "sheets", the program only joins pictures of spectators into sprite
+// sheets; tools/spectators runs it that way.
 
 #include <cstdio>
 #include <exception>
@@ -39,10 +40,10 @@ int main(int count, char** arguments) {
         }
         content::WriteMaterials(assets);
         const std::vector<content::Icon> worn = content::WriteWardrobe(assets);
-        outside::looks::Composer looks({assets, SHIPPED});
+        outside::looks::LookGenerator looks({assets, SHIPPED});
         content::WriteResidents(assets, folder + "/portraits", looks);
         content::WriteIcons(assets, worn);
-        content::WriteSign(folder + "/ui");
+        content::WriteWindowIcon(folder + "/ui");
         content::WriteController(assets);
         content::WriteBoneIndex(assets);
         content::WriteSquare(assets, scenes, looks);
@@ -56,7 +57,7 @@ int main(int count, char** arguments) {
         content::WritePlaceSounds(assets);
         content::WriteRoomSounds(folder + "/rooms");
     } catch (const std::exception& error) {
-        std::fprintf(stderr, "The content can't be made: %s\n", error.what());
+        std::fprintf(stderr, "Can't generate the content: %s\n", error.what());
         return 1;
     }
     return 0;

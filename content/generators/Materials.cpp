@@ -1,8 +1,8 @@
 #include "content/generators/Materials.h"
 
 #include "content/generators/SceneObjects.h"
-#include "content/generators/plaza/Pictures.h"
 #include "content/generators/plaza/Signs.h"
+#include "content/generators/plaza/Textures.h"
 #include "content/generators/theatre/Playbill.h"
 #include "engine/base/JsonData.h"
 #include "engine/device/Files.h"
@@ -17,13 +17,13 @@ struct Look {
     const char* name;
     Colour colour = Colour::White();
     float roughness = 0.8f;
-    float soft = 0;  // light creeps around the edges of skin, cloth and leaves
+    float soft = 0;  // how far light wraps around edges, for skin, cloth and leaves
     float metallic = 0;
     Colour emission{0, 0, 0, 1};  // its alpha is the strength
     const char* picture = nullptr;
-    const char* glow = nullptr;  // where the emission shows
+    const char* emissionMask = nullptr;  // picture that masks the emission
     const char* shader = "Standard";
-    enum Kind { Plain, Solid, Shine } kind = Plain;
+    enum Kind { Plain, Opaque, Shine } kind = Plain;
 };
 
 constexpr Colour White = Colour::White();
@@ -60,24 +60,24 @@ const Look Looks[] = {
     {"ShoeBrown", {0.46f, 0.31f, 0.22f, 1}, Leather},
     {"Trim", White, 0.6f},
     {"Shirt", White, Cloth, ClothSoft},
-    // People by the thousand
+    // Crowds of spectators
     {"Spectators", White, Cloth, 0.6f, 0, {0, 0, 0, 1}, nullptr, nullptr, "Telvo/GPUAnimation/LumoAnimator"},
-    // The square
+    // The town square
     {"Rough", White, 0.85f},
     {"Smooth", White, 0.5f},
-    // The same for what lies flat on walls: this shader throws no shadow.
-    {"Flat", White, 0.5f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Look::Solid},
+    // Like "Smooth", for things that lie flat on walls. Its shader casts no shadows.
+    {"Flat", White, 0.5f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Look::Opaque},
     {"Soft", White, 0.8f, 0.7f},
     {"Windows", White, 0.12f, 0, 0, {1, 1, 1, 1.5f}, "WindowPane", "WindowLight"},
     {"Light", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit"},
     {"Signs", White, 1, 0, 0, {0, 0, 0, 1}, "Signs", nullptr, "Unlit"},
     {"Shine", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit", Look::Shine},
-    // Nor does the ground: it would fill the whole shadow texture, and even the terrace has its edge towards
-    // the sun.
-    {"Paving", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Ostrel/Transparent", Look::Solid},
-    {"Cobbles", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Cobbles", nullptr, "Ostrel/Transparent", Look::Solid},
-    {"Lake", White, 0.08f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Look::Solid},
-    // The theatre; its light is in its colours.
+    // Materials of the ground, which casts no shadows: it would fill the whole shadow texture. No visible
+    // shadow is lost, because even the edge of the raised terrace faces the sun.
+    {"Paving", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Ostrel/Transparent", Look::Opaque},
+    {"Cobbles", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Cobbles", nullptr, "Ostrel/Transparent", Look::Opaque},
+    {"Lake", White, 0.08f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Look::Opaque},
+    // The theatre. Its lighting is baked into the vertex colours.
     {"LitPaving", White, 1, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Unlit"},
     {"LitTerrace", White, 1, 0, 0, {0, 0, 0, 1}, "Terrace", nullptr, "Unlit"},
     {"Playbill", White, 1, 0, 0, {0, 0, 0, 1}, "Playbill", nullptr, "Unlit"},
@@ -94,7 +94,9 @@ const Look Looks[] = {
      "Ostrel/Transparent"},
 };
 
-JsonData Picture(const char* name) { return Asset(std::string("Pictures/") + name + ".png"); }
+JsonData PictureReference(const char* name) {
+    return AssetReference(std::string("Pictures/") + name + ".png");
+}
 
 JsonData Describe(const Look& look) {
     JsonData material, values;
@@ -105,20 +107,20 @@ JsonData Describe(const Look& look) {
     if (look.soft > 0) values["_Soft"] = look.soft;
     if (look.metallic > 0) values["_Metallic"] = look.metallic;
     if (look.emission.r > 0) values["_Emission"] = ToJson(look.emission);
-    if (look.picture) values["_MainTex"] = Picture(look.picture);
-    if (look.glow) {
-        values["_EmissionTex"] = Picture(look.glow);
+    if (look.picture) values["_MainTex"] = PictureReference(look.picture);
+    if (look.emissionMask) {
+        values["_EmissionTex"] = PictureReference(look.emissionMask);
         material["keywords"].Add("_GLOW");
     }
-    if (look.kind == Look::Solid) {
-        // Covers what is behind it, whatever its shader is made for.
+    if (look.kind == Look::Opaque) {
+        // Draw the material opaque, even if its shader is made for transparent ones.
         values["_SrcBlend"] = 1;
         values["_DstBlend"] = 0;
         values["_ZWrite"] = 1;
         material["queue"] = 2000;
     }
     if (look.kind == Look::Shine) {
-        // Light that falls on what is there, once everything solid has been drawn.
+        // Add the colour to what is behind the surface, after everything opaque has been drawn.
         values["_SrcBlend"] = 1;
         values["_DstBlend"] = 1;
         values["_ZWrite"] = 0;

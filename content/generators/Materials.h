@@ -6,12 +6,13 @@
 
 namespace content {
 
-/// Writes the materials that the models name, "Materials/NAME.mat", and their pictures below `folder`.
+/// Writes the materials that the models use, "Materials/NAME.mat", and the textures of these materials,
+/// "Pictures/NAME.png". Both folders are below `folder`.
 void WriteMaterials(const std::string& folder);
 
-/// A material's own colour as it appears on screen. Throws an out_of_range for an unknown name.
+/// Returns a material's base colour, in sRGB. Throws a std::out_of_range if the name is unknown.
 engine::Colour ColourOf(const std::string& material);
-/// Whether what is made of it throws a shadow. Throws the same.
+/// Returns whether surfaces of this material cast shadows. Throws a std::out_of_range if the name is unknown.
 bool ThrowsShadow(const std::string& material);
 
 }  // namespace content

@@ -18,26 +18,26 @@ JsonData ToJson(Colour colour) {
     return list;
 }
 
-JsonData ToJson(const StandPlace& place) {
+JsonData ToJson(const PlaceAndTurn& place) {
     JsonData entry;
     entry["position"] = ToJson(place.position);
     entry["turn"] = place.turn;
     return entry;
 }
 
-JsonData Asset(const std::string& key) {
+JsonData AssetReference(const std::string& key) {
     JsonData asset;
     asset["asset"] = key;
     return asset;
 }
 
-JsonData Reference(const std::string& id) {
+JsonData ObjectReference(const std::string& id) {
     JsonData reference;
     reference["ref"] = id;
     return reference;
 }
 
-JsonData Object(const std::string& name, Vector3 position, Vector3 euler) {
+JsonData MakeObject(const std::string& name, Vector3 position, Vector3 euler) {
     JsonData object;
     object["name"] = name;
     if (position.SquaredLength() > 0) object["position"] = ToJson(position);
@@ -54,22 +54,23 @@ JsonData& AddComponent(JsonData& object, const std::string& type, const std::str
     return object["components"][object["components"].Count() - 1]["fields"];
 }
 
-void AddCollider(JsonData& object, const Solid& solid) {
+void AddCollider(JsonData& object, const PropCollider& propCollider) {
     constexpr const char* Types[] = {"engine.BoxCollider", "engine.SphereCollider", "engine.CapsuleCollider"};
-    JsonData& collider = AddComponent(object, Types[static_cast<size_t>(solid.shape)]);
-    collider["center"] = ToJson(solid.middle);
-    if (solid.shape == Solid::Shape::Box) {
-        collider["size"] = ToJson(solid.size);
+    JsonData& collider = AddComponent(object, Types[static_cast<size_t>(propCollider.shape)]);
+    collider["center"] = ToJson(propCollider.middle);
+    if (propCollider.shape == PropCollider::Shape::Box) {
+        collider["size"] = ToJson(propCollider.size);
         return;
     }
-    const float radius = solid.size.x / 2;
+    const float radius = propCollider.size.x / 2;
     collider["radius"] = radius;
-    // Its round ends lie beyond the pillar.
-    if (solid.shape == Solid::Shape::Pillar) collider["height"] = solid.size.y + 2 * radius;
+    // Add the capsule's round ends, which extend beyond the pillar: the collider's height includes them.
+    if (propCollider.shape == PropCollider::Shape::Pillar)
+        collider["height"] = propCollider.size.y + 2 * radius;
 }
 
-JsonData Lamp(const LampLight& lamp) {
-    JsonData object = Object("Lamp", lamp.place);
+JsonData LampObject(const LampLight& lamp) {
+    JsonData object = MakeObject("Lamp", lamp.position);
     JsonData& light = AddComponent(object, "engine.Light");
     light["kind"] = "Point";
     light["colour"] = ToJson(lamp.colour);
@@ -79,19 +80,19 @@ JsonData Lamp(const LampLight& lamp) {
     return object;
 }
 
-JsonData Sounding(const PlacedSound& sound) {
-    JsonData object = Object(sound.name, sound.place);
+JsonData SoundObject(const PlacedSound& sound) {
+    JsonData object = MakeObject(sound.name, sound.position);
     const std::string id = std::string("Sound of ") + sound.name;
     object["id"] = id;
     JsonData& source = AddComponent(object, "engine.AudioSource");
-    source["clip"] = Asset(std::string("Sounds/Places/") + sound.name + ".wav");
+    source["clip"] = AssetReference(std::string("Sounds/Places/") + sound.name + ".wav");
     source["loop"] = source["playOnEnable"] = true;
     source["nearDistance"] = sound.near;
     source["radius"] = sound.radius;
     source["volume"] = sound.volume;
     JsonData& definition = AddComponent(object, "Telvo.VR.Vask.Global.AudioDefinition");
     definition["soundType"] = sound.isMusic ? "Sound_Background" : "Sound_Effect";
-    definition["originGo"] = Reference(id);
+    definition["originGo"] = ObjectReference(id);
     return object;
 }
 

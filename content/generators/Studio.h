@@ -12,33 +12,41 @@
 
 namespace content {
 
-/// Figures as clients put them together, from the files that they get.
+/// Assembles people from the generated model files in the same way as the client does, for portraits and for
+/// spectators.
 class Studio {
 public:
-    /// Where each of the body's bones stands, by its name.
-    using Stand = std::map<std::string, Matrix, std::less<>>;
+    /// Matrices of the body's bones in the figure's space, by bone name.
+    using BoneMatrices = std::map<std::string, Matrix, std::less<>>;
 
     explicit Studio(std::string assets);
 
-    /// The person's own body, at rest or in a pose of this skeleton.
-    Stand Pose(const outside::looks::Person& person) const { return Pose(person, nullptr, nullptr); }
-    Stand Pose(const outside::looks::Person& person, const Skeleton& skeleton, const Rig::State& pose) const {
-        return Pose(person, &skeleton, &pose);
+    /// The next two functions return the matrices of the person's bones: at rest, or in `pose`, which is a
+    /// pose of `skeleton`. The matrices include the person's own proportions.
+    BoneMatrices PoseBones(const outside::looks::Person& person) const {
+        return PoseBones(person, nullptr, nullptr);
     }
-    /// In colours and with all bones; the face first. Weights name bones of the body by their number.
-    std::vector<MeshPart> Dress(const outside::looks::Person& person, const Stand& stand) const;
+    BoneMatrices PoseBones(const outside::looks::Person& person, const Skeleton& skeleton,
+                           const Rig::State& pose) const {
+        return PoseBones(person, &skeleton, &pose);
+    }
+    /// Returns the meshes of the person's body and clothes, in the person's colours and in the pose
+    /// `matrices`. The first mesh is the face. Vertex weights refer to bones by their index in BonesOf().
+    std::vector<MeshPart> MakeMeshes(const outside::looks::Person& person,
+                                     const BoneMatrices& matrices) const;
     const std::vector<outside::looks::ModelFile::Bone>& BonesOf(const outside::looks::Person& person) const {
         return m_bodies[person.isWoman].bones;
     }
 
 private:
-    Stand Pose(const outside::looks::Person& person, const Skeleton* skeleton, const Rig::State* pose) const;
-    MeshPart Shape(MeshPart part, const GltfModel::Mesh& mesh, const Stand& stand,
-                   const outside::looks::Person& person) const;
+    BoneMatrices PoseBones(const outside::looks::Person& person, const Skeleton* skeleton,
+                           const Rig::State* pose) const;
+    MeshPart PoseAndDye(MeshPart part, const GltfModel::Mesh& mesh, const BoneMatrices& matrices,
+                        const outside::looks::Person& person) const;
 
     const std::string m_assets;
     std::map<std::string, engine::JsonData> m_models;
-    /// Women's last.
+    /// The man's body and the woman's body, indexed by Person::isWoman.
     outside::looks::ModelFile m_bodies[2];
 };
 

@@ -17,7 +17,7 @@ using engine::JsonData;
 
 namespace {
 
-/// What an item is worn as: the numbers of the item table.
+/// Parts of the body on which items are worn, as numbered in the item table.
 enum Kind {
     Hair = 30,
     Hat = 101,
@@ -33,11 +33,13 @@ struct Item {
     int id;  // in the item table
     const char* name;
     Kind kind;
-    const char* made;    // its name in the wardrobe or among the hairstyles
-    const char* colour;  // the material whose colour it has at first; hair has one for all
+    const char* shape;   // name of its shape among clothes, headwear or hairstyles
+    const char* colour;  // material with its default colour; null for hair, which has one for all styles
 };
 
-/// Residents and spectators choose by this order: new things come last, or everybody dresses anew.
+/// All clothes, hairstyles and accessories. The clothes of spectators and residents (characters that the
+/// server controls) are chosen by index in this list. So every change, even a new item at the end, changes
+/// the clothes of many of them. Run tools/spectators after a change.
 const Item Items[] = {
     {2010201, "hoodie", Top, "hoodie", "ClothMustard"},
     {2010202, "sweater", Top, "sweater", "ClothCream"},
@@ -80,7 +82,7 @@ const Item Items[] = {
     {20200801, "backpack", Bag, "backpack", "ClothTeal"},
 };
 
-std::string PathOf(const std::string& id) { return "Models/Avatar/" + id + ".glb"; }
+std::string ModelPath(const std::string& id) { return "Models/Avatar/" + id + ".glb"; }
 
 void WriteMaterial(const std::string& assets, const std::string& name, Colour colour, float roughness,
                    float soft) {
@@ -94,17 +96,19 @@ void WriteMaterial(const std::string& assets, const std::string& name, Colour co
     engine::files::Write(assets + "/Materials/" + name + ".mat", material.Write());
 }
 
-/// The materials whose colours people choose are known by these names, each with a default.
-std::string OfBody(bool male, const std::string& matter) {
+/// Returns the client's name for a material of the body. Users can choose the colours of these materials.
+std::string BodyMaterialName(bool male, const std::string& matter) {
     return (male ? "CM_All_Vask_Avatar_" : "CF_All_Vask_Avatar_") + matter + "_Mat";
 }
 
-void WriteDyes(const std::string& assets) {
+/// Writes the materials whose colours users can choose, each with its default colour.
+void WriteDyeableMaterials(const std::string& assets) {
     for (const bool male : {false, true}) {
-        // Smoother skin looks wet, and the darker it is, the more.
+        // Don't give skin a lower roughness, or it looks wet, especially dark skin.
         for (const char* skin : {"Body", "Face"})
-            WriteMaterial(assets, OfBody(male, skin), Colour::White(), 0.65f, 0.9f);
-        WriteMaterial(assets, OfBody(male, "Hair"), {0x2f / 255.0f, 0x02 / 255.0f, 0, 1}, 0.63f, 0.3f);
+            WriteMaterial(assets, BodyMaterialName(male, skin), Colour::White(), 0.65f, 0.9f);
+        WriteMaterial(assets, BodyMaterialName(male, "Hair"), {0x2f / 255.0f, 0x02 / 255.0f, 0, 1}, 0.63f,
+                      0.3f);
     }
     for (const Item& item : Items) {
         const bool firm = item.kind == Shoes || item.kind == Glasses;
@@ -114,17 +118,17 @@ void WriteDyes(const std::string& assets) {
     }
 }
 
-FigureMaker::Naming NamesFor(bool male, const std::string& item) {
+FigureMaker::MaterialNames MaterialNamesFor(bool male, const std::string& item) {
     return [=](const std::string& matter) {
-        if (matter == "Skin") return OfBody(male, "Body");
-        if (matter == "Face" || matter == "Hair") return OfBody(male, matter);
+        if (matter == "Skin") return BodyMaterialName(male, "Body");
+        if (matter == "Face" || matter == "Hair") return BodyMaterialName(male, matter);
         if (matter == "Top" || matter == "Bottom" || matter == "Shoes") return "Wear_" + item;
         return matter;
     };
 }
 
-/// A slot by its number. Where two things want the same one, that with a low priority gives way: a shirt
-/// below a jacket, hair below a hat.
+/// Returns the JSON for a slot (a part of the figure) that an item of the given kind takes. If two items take
+/// the same slot, the item with low priority is hidden there: a shirt under a jacket, or hair under a hat.
 JsonData DescribeSlot(Slot slot, Kind kind) {
     constexpr int Numbers[SlotCount] = {10010, 10020, 10030, 10040, 10045, 10050, 10060, 10070,
                                         10080, 10090, 10100, 10105, 20040, 20110, 0};
@@ -142,15 +146,15 @@ JsonData Describe(const std::string& id, const Item& item, const std::vector<Pie
     JsonData model;
     model["id"] = id;
     model["name"] = id;
-    model["assetsPath"] = PathOf(id);
-    model["addressablePath"] = PathOf(id);
+    model["assetsPath"] = ModelPath(id);
+    model["addressablePath"] = ModelPath(id);
     model["saveAssetsPath"] = "";
-    model["boneName"] = "";  // all of them are bound to the figure's own bones
+    model["boneName"] = "";  // empty, because all items are bound to the figure's own bones
     model["equipPart"] = static_cast<int>(item.kind);
     JsonData& slots = model["partsList"] = JsonData::Array();
     for (int i = 0; i < SlotCount; ++i) {
         const auto slot = static_cast<Slot>(i);
-        if (slot == Slot::LowerHair) continue;  // takes nothing
+        if (slot == Slot::LowerHair) continue;  // hats don't hide it, so it needs no slot
         const bool hidden = std::string_view(item.name) == "coat" && slot == Slot::Hips;
         if (hidden || std::ranges::find(pieces, slot, &Piece::slot) != pieces.end())
             slots.Add(DescribeSlot(slot, item.kind));
@@ -159,8 +163,9 @@ JsonData Describe(const std::string& id, const Item& item, const std::vector<Pie
     return model;
 }
 
-/// The client's table of what an item looks like on women and men: "f_hoodie" and "m_hoodie".
-void WriteModels(const std::string& assets, const JsonData& models) {
+/// Writes the client's table of the models that each item has for women and for men, such as "f_hoodie" and
+/// "m_hoodie".
+void WriteModelTable(const std::string& assets, const JsonData& models) {
     std::set<std::string> made;
     for (const JsonData& model : models.Elements()) made.insert(model.At("id").AsText());
     JsonData table = JsonData::Array();
@@ -177,15 +182,15 @@ void WriteModels(const std::string& assets, const JsonData& models) {
     engine::files::Write(assets + "/cfg/ClothingPropsModelsZData.json", table.Write());
 }
 
-/// None when this gender has no such thing.
+/// Returns the pieces of an item's model. The result is empty if there is no such item for this gender.
 std::vector<Piece> PiecesOf(const FigureMaker& maker, const std::vector<Headwear>& headwear,
                             const Item& item) {
-    if (item.kind == Hair) return maker.Hair(item.made);
-    const auto worn = std::ranges::find(headwear, item.made, &Headwear::name);
-    return worn != headwear.end() ? worn->pieces : maker.Clothes(item.made);
+    if (item.kind == Hair) return maker.Hair(item.shape);
+    const auto worn = std::ranges::find(headwear, item.shape, &Headwear::name);
+    return worn != headwear.end() ? worn->pieces : maker.Clothes(item.shape);
 }
 
-/// Sleeves hang nearly straight down in pictures.
+/// Lowers the sleeves of a garment until they hang nearly straight down, because that looks better in icons.
 void LowerArms(const Model& model, Surface& surface) {
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
         float arm = 0;
@@ -193,17 +198,18 @@ void LowerArms(const Model& model, Surface& surface) {
             const std::string& bone = model.skeleton.bones[surface.weights[i].bones[k]].name;
             if (bone.ends_with("_arm") || bone.ends_with("_hand")) arm += surface.weights[i].weights[k];
         }
-        Vector3& place = surface.positions[i];
-        const float side = place.x < 0 ? -1.0f : 1.0f;
-        const Vector3 shoulder{model.build.shoulder.x * side, model.build.shoulder.y, model.build.shoulder.z};
+        Vector3& position = surface.positions[i];
+        const float side = position.x < 0 ? -1.0f : 1.0f;
+        const Vector3 shoulder{model.measures.shoulder.x * side, model.measures.shoulder.y,
+                               model.measures.shoulder.z};
         const Quaternion turned = Quaternion::Euler({0, 0, -26 * side * arm});
-        place = shoulder + turned * (place - shoulder);
+        position = shoulder + turned * (position - shoulder);
         surface.normals[i] = turned * surface.normals[i];
     }
 }
 
-/// The item by itself in its first colour; hair on a head.
-Icon Photograph(const FigureMaker& maker, const Item& item, const std::vector<Piece>& pieces) {
+/// Draws an item's icon: the item alone in its default colour, or hair on a head.
+Icon DrawItemIcon(const FigureMaker& maker, const Item& item, const std::vector<Piece>& pieces) {
     std::vector<MeshPart> parts;
     if (item.kind == Hair) {
         parts = maker.BareHead();
@@ -212,46 +218,46 @@ Icon Photograph(const FigureMaker& maker, const Item& item, const std::vector<Pi
         for (MeshPart& part : parts) {
             if (part.material == "Skin") part.material = "SkinLight";
         }
-        return {"icon_hair_" + std::string(item.name), DrawThing(parts, 28, 4, Icon::Side)};
+        return {"icon_hair_" + std::string(item.name), DrawObject(parts, 28, 4, Icon::Side)};
     }
     for (const Piece& piece : pieces) {
         if (piece.material == "Skin") continue;
         const bool isWhite = piece.material == "Trim" || piece.material == "Shirt";
         parts.push_back({isWhite ? piece.material : item.colour, piece.surface, {}, {}});
-        if (item.kind == Top || item.kind == Coat) LowerArms(maker.Standard(), parts.back().surface);
+        if (item.kind == Top || item.kind == Coat) LowerArms(maker.BodyModel(), parts.back().surface);
     }
     const float turn = item.kind == Bag ? 155.0f : item.kind == Shoes ? 62.0f : 22.0f;
     return {"icon_" + std::string(item.name),
-            DrawThing(parts, turn, item.kind == Shoes ? 24.0f : 8.0f, Icon::Side)};
+            DrawObject(parts, turn, item.kind == Shoes ? 24.0f : 8.0f, Icon::Side)};
 }
 
 }  // namespace
 
 std::vector<Icon> WriteWardrobe(const std::string& assets) {
-    WriteDyes(assets);
+    WriteDyeableMaterials(assets);
     std::vector<Icon> icons(std::size(Items));
     JsonData models = JsonData::Array();
     for (const bool male : {false, true}) {
         const FigureMaker maker(male);
-        maker.MakeBody(NamesFor(male, "")).Save(assets + "/" + PathOf(male ? "Male" : "Female"));
-        const std::vector<Headwear> headwear = MakeHeadwear(maker.Standard());
+        maker.MakeBody(MaterialNamesFor(male, "")).Save(assets + "/" + ModelPath(male ? "Male" : "Female"));
+        const std::vector<Headwear> headwear = MakeHeadwear(maker.BodyModel());
         std::vector<JsonData> described(std::size(Items));
-        Parallel(static_cast<int>(std::size(Items)), [&](int i) {
+        ParallelFor(static_cast<int>(std::size(Items)), [&](int i) {
             const Item& item = Items[i];
             const std::string id = (male ? "m_" : "f_") + std::string(item.name);
             const std::vector<Piece> pieces = PiecesOf(maker, headwear, item);
             if (pieces.empty()) return;
-            maker.MakeWear(pieces, NamesFor(male, item.name)).Save(assets + "/" + PathOf(id));
+            maker.MakeWearable(pieces, MaterialNamesFor(male, item.name)).Save(assets + "/" + ModelPath(id));
             described[static_cast<size_t>(i)] = Describe(id, item, pieces);
             Icon& icon = icons[static_cast<size_t>(i)];
-            if (icon.pixels.empty()) icon = Photograph(maker, item, pieces);
+            if (icon.pixels.empty()) icon = DrawItemIcon(maker, item, pieces);
         });
         for (JsonData& model : described) {
             if (model.IsObject()) models.Add(std::move(model));
         }
     }
     engine::files::Write(assets + "/ModelInfo.json", models.Write());
-    WriteModels(assets, models);
+    WriteModelTable(assets, models);
     return icons;
 }
 

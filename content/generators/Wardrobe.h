@@ -7,9 +7,13 @@
 
 namespace content {
 
-/// Makes what figures are put together from: "Models/Avatar/Female.glb" and "Male.glb" with bones, clips,
-/// head and hands, and everything to wear as a model of its own, with its materials. "ModelInfo.json" lists
-/// what there is to wear, and the table of models which item is which. Gives a picture of each item.
+/// Writes the files from which people are assembled, below `assets`:
+/// - "Models/Avatar/Female.glb" and "Male.glb", with bones, animation clips, head and hands,
+/// - a model for each item that can be worn, and the materials of these models,
+/// - "ModelInfo.json", the list of these models,
+/// - the client's table that says which models an item has.
+///
+/// Returns an icon for each item.
 std::vector<Icon> WriteWardrobe(const std::string& assets);
 
 }  // namespace content

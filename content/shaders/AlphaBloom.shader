@@ -1,16 +1,17 @@
 @shader AlphaBloom
-// Bright things shine beyond their edges. Light is added as light, so that what is dark stays dark.
+// Bloom: makes bright parts of the frame glow. The glow is added as linear light, so that dark parts of the
+// frame stay dark.
 @value _MainTex texture black main
 @value _Params vector 0.7 5 0.8 1
 @value _Bloom_Params vector 1 1 1 1
 @value _BlendColor colour 1 1 1 1
-// Set where the glow is kept in 8 bits: alpha then says how bright it is.
+// _USE_RGBM: stores the glow in textures with 8-bit colours, and its brightness in their alpha.
 @keywords _USE_RGBM
 @include Common.glsl
 @include FullScreen.glsl
 
 uniform sampler2D _SourceTexCustom, _SourceTexCustomLowMip, _Bloom_Texture;
-uniform vec4 _Params;  // spread, highest brightness, threshold, how far the glow is held back
+uniform vec4 _Params;  // spread, highest brightness, threshold, how strongly bright glow is dimmed
 uniform vec4 _Bloom_Params;  // strength, tint
 uniform vec4 _BlendColor;
 
@@ -32,7 +33,8 @@ vec4 Store(vec3 light) { return vec4(light, 1.0); }
 vec3 Load(sampler2D glow, vec2 place) { return texture(glow, place).rgb; }
 #endif
 
-// Nine texels along a line, from five readings between them.
+// Blurs over nine texels in a line. Takes only five samples: the outer four lie between two texels, which the
+// texture filter mixes.
 vec3 Blur(sampler2D glow, vec2 place, vec2 texel) {
     return Load(glow, place) * 0.227027 +
            (Load(glow, place + texel * 1.384615) + Load(glow, place - texel * 1.384615)) * 0.316216 +
@@ -90,6 +92,7 @@ void main() {
     vec4 picture = texture(_SourceTexCustom, uv);
     vec3 glow = Load(_Bloom_Texture, uv) * _Bloom_Params.x * _Bloom_Params.yzw * _BlendColor.rgb * _BlendColor.a;
     glow /= 1.0 + _Params.w * Brightest(glow);
-    // Close enough to the screen's curve, and without glow the picture stays as it is.
+    // Square and square root approximate the conversion from sRGB and back. Where there's no glow, the colour
+    // doesn't change at all.
     result = vec4(sqrt(picture.rgb * picture.rgb + glow), picture.a);
 }

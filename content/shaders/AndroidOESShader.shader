@@ -1,5 +1,5 @@
 @shader Vidmo/AndroidOESShader
-// Copies the picture that a device's video decoder has left in a texture of its own.
+// Copies a video frame from the texture of the device's video decoder.
 @value _MainTex texture black main
 
 @pass Copy

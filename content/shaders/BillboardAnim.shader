@@ -1,6 +1,9 @@
 @shader Custom/BillboardAnim
-// People far away: each corner says where in the cell it is, when its animation began and which one that is. The sheet
-// has _NCol columns of cells of _Width by _Height pixels, the first in the upper left corner.
+// Draws distant people as billboards, with animations from a sprite sheet. A vertex has its corner of the
+// cell (vertexUv), and the start time and the index of its animation (vertexUv1).
+//
+// The sheet has _NCol columns of cells, and each cell has _Width by _Height pixels. The first cell is in the
+// upper left corner.
 @queue 3000
 @tag RenderType Transparent
 @value _MainTex texture white main
@@ -19,7 +22,7 @@ uniform vec4 _Animations[16];
 uniform float _Width, _Height, _NCol, _DefaultAnimIdx;
 out vec2 uv;
 
-// How many lengths of the animation have passed.
+// Returns how many times the animation has played since its start; 1.5 is one and a half times.
 float Played(vec4 animation, float since) { return max(time.x - since, 0.0) / max(animation.w, 0.01); }
 
 void main() {

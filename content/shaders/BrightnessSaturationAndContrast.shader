@@ -1,5 +1,5 @@
 @shader BrightnessSaturationAndContrast
-// Over a finished picture; 1 of each leaves it as it is.
+// Changes the brightness, saturation and contrast of a finished frame. The value 1 changes nothing.
 @value _MainTex texture black main
 @value _Brightness float 1
 @value _Saturation float 1

@@ -1,6 +1,6 @@
 @shader Canvas
-// Widgets and text: a texture times the vertex colour. Colours leave multiplied by their opacity, so that the target
-// stays opaque.
+// Draws widgets and text: a texture, multiplied by the vertex colour. The result has premultiplied alpha, so
+// that an opaque target stays opaque.
 @queue 3000
 @tag RenderType Transparent
 @value _MainTex texture white main
@@ -35,7 +35,7 @@ void main() {
 #ifdef _OVERLAY
     vec4 colour = texture(_MainTex, uv) * tint;
 #else
-    // Thin strokes of small letters would fall between the pixels.
+    // Take four samples for each pixel. With just one, thin strokes of small letters would have gaps.
     vec2 right = dFdx(uv) * 0.25, up = dFdy(uv) * 0.25;
     vec4 colour = (texture(_MainTex, uv + right + up) + texture(_MainTex, uv + right - up) +
                    texture(_MainTex, uv - right + up) + texture(_MainTex, uv - right - up)) * 0.25 * tint;

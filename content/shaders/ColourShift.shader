@@ -1,5 +1,6 @@
 @shader ColourShift
-// Turns a picture's colours around the circle of hues, 1 being all the way, and adds to how strong they are.
+// Rotates the hues of a texture by `colorshift`, where 1 is a full circle, and adds `sshift` to its
+// saturation.
 @value colorshift float 0
 @value sshift float 0
 
@@ -21,7 +22,7 @@ void main() {
               : most == colour.g ? (colour.b - colour.r) / range + 2.0
                                  : (colour.r - colour.g) / range + 4.0;
     }
-    // What is grey stays grey.
+    // Grey pixels have no hue, so they stay grey.
     float strength = range > 0.0 ? clamp(range / most + sshift, 0.0, 1.0) : 0.0;
     vec3 pure = clamp(abs(fract(hue / 6.0 + colorshift + vec3(0.0, 2.0, 1.0) / 3.0) * 6.0 - 3.0) - 1.0, 0.0, 1.0);
     imageStore(Dst, place, vec4(most * mix(vec3(1.0), pure, strength), colour.a));

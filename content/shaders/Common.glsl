@@ -1,9 +1,11 @@
-// What every shader may know: the camera, the light, and the vertex that it is given.
+// Code for all shaders: data of the camera and the lights, conversion of colours, and, for vertex shaders,
+// the vertex attributes and their transformation to world space.
 
+// A spot or a point light. For point lights, direction.xyz is 0 and colour.w is -1.
 struct Lamp {
-    vec4 place;      // metres, and 1 / (range * range)
-    vec4 colour;     // and the cosine at which a spot ends, times `direction`'s length
-    vec4 direction;  // of a spot, the longer the harder its edge; 0 for other lamps. w: 1 / the brightest of `colour`
+    vec4 place;      // xyz: position; w: 1 / (range * range)
+    vec4 colour;     // rgb: linear colour; w: cosine of half the spot's angle, times length of direction.xyz
+    vec4 direction;  // xyz: where a spot points, longer for a harder edge; w: 1 / maximum of colour.rgb
 };
 
 layout(std140) uniform CameraBlock {
@@ -11,25 +13,27 @@ layout(std140) uniform CameraBlock {
     mat4 view;
     mat4 projection;
     mat4 inverseViewProjection;
-    vec4 sunAxes[3];         // of the shadow texture: to its right, up, and the way that light takes
-    vec4 shadowScales[2];    // from metres to the shadow texture, for what is near and for all; w: metres in a texel
-    vec4 shadowPlaces[2];    // the world's origin there
-    vec4 cameraPosition;     // w: 1 while the picture is upside down, as for cube faces
-    vec4 range;              // near, far, 1 / near, 1 / far
-    vec4 targetSize;         // pixels, and 1 / pixels
-    vec4 time;               // seconds, sine, cosine, seconds since the last frame
-    vec4 sunDirection;       // towards the sun; w: strength of the shadow
-    vec4 sunColour;          // w: distance up to which there are shadows
-    vec4 zenithColour;       // w: brightness of the picture
-    vec4 horizonColour;      // w: how strongly the sky lights
-    vec4 groundColour;       // w: cloudiness
+    vec4 sunAxes[3];         // in world space: right and up in the shadow map, and along the sun's rays
+    vec4 shadowScales[2];    // for each part of the shadow map: coordinates per metre; w: metres per texel
+    vec4 shadowPlaces[2];    // for each part of the shadow map: coordinates of the world's origin
+    vec4 cameraPosition;     // w: 1 if the frame is drawn upside down, as for cube textures; otherwise 0
+    vec4 range;              // distances of the near and the far plane, then 1 / near and 1 / far
+    vec4 targetSize;         // width and height in pixels, then 1 / width and 1 / height
+    vec4 time;               // time in seconds, its sine, its cosine, seconds since the last frame
+    vec4 sunDirection;       // towards the sun; w: strength of the shadows, from 0 to 1
+    vec4 sunColour;          // w: distance in metres at which shadows end
+    vec4 zenithColour;       // w: exposure, the brightness of the whole frame
+    vec4 horizonColour;      // w: strength of the light from the sky
+    vec4 groundColour;       // w: cloudiness, from 0 to 1
     vec4 glowColour;
     vec4 cloudColour;        // w: number of lamps
     Lamp lamps[16];
 };
 
+// Converts an sRGB colour to linear light. This is an approximation.
 vec3 ToLight(vec3 colour) { return colour * (colour * (colour * 0.305306 + 0.682171) + 0.012523); }
-// To within a step of eight bits. Drivers that draw on the processor take much longer for a power.
+// Converts linear light to sRGB. This is an approximation, because software renderers take long for pow().
+// It's off by less than 1/255, or up to 3/255 if the colour is almost black.
 vec3 ToScreen(vec3 light) {
     vec3 root = sqrt(max(light, 0.0));
     return max(root * (root * (root * 0.26636 - 0.62303) + 1.3964) - 0.03653, 0.0);
@@ -48,7 +52,8 @@ layout(location = 10) in vec4 instanceZ;
 layout(location = 11) in uvec2 instanceLamps;
 layout(location = 12) in vec4 instanceValues;
 
-// Bones come with the renderer, from a texture with all frames of a figure's animations, or in an array.
+// Meshes with bones. BoneRows() reads a bone's matrix from the renderer's buffer (SKINNED), from a texture
+// with all frames of all animations (BONE_TEXTURE), or from an array (BONE_ARRAY).
 #if defined(SKINNED) || defined(BONE_TEXTURE) || defined(BONE_ARRAY)
 #define BONES 1
 layout(location = 6) in uvec4 vertexBones;
@@ -75,8 +80,8 @@ int ShownFrame() {
 }
 mat3x4 BoneRows(uint bone) {
     int texel = (ShownFrame() * int(_boneTextureBlockWidth) + int(bone)) * 3, width = int(_boneTextureSize);
-    // Drivers that draw on the processor divide whole numbers one by one, and fractions many at a time. Those may end
-    // up a line beside the right one.
+    // Divide floats instead of integers: software renderers divide many floats at once, but integers one by
+    // one. Rounding may give the previous or the next line of texels, which `beside` corrects.
     int line = int(float(texel) / _boneTextureSize), column = texel - line * width;
     int beside = column < 0 ? -1 : column < width ? 0 : 1;
     ivec2 at = ivec2(column - beside * width, line + beside);
@@ -90,19 +95,21 @@ uniform mat4 _Materices[64];
 mat3x4 BoneRows(uint bone) { return mat3x4(transpose(_Materices[min(bone, 63u)])); }
 #endif
 
-// The rows of the matrix that brings this vertex into the world. For a shader that needs them more than once.
+// Returns the upper three rows of this vertex's world matrix. A shader that needs more than the position
+// should call this once, and pass the rows to the functions below.
 mat3x4 WorldRows() {
     mat3x4 object = mat3x4(instanceX, instanceY, instanceZ);
 #ifdef BONES
     mat3x4 moved = mat3x4(0.0);
-    // A loop, since drivers that draw on the processor work through both sides of an if. Most vertices have one bone.
+    // Loop only over the bones in use, since most vertices have just one. Separate `if`s wouldn't help,
+    // because software renderers execute both branches.
     vec4 weights = vertexWeights;
     int used = weights.w > 0.0 ? 4 : weights.z > 0.0 ? 3 : weights.y > 0.0 ? 2 : 1;
     for (int i = 0; i < used; ++i) moved += BoneRows(vertexBones[i]) * weights[i];
 #ifdef SKINNED
     object = moved;
 #else
-    // These bones stand in the figure's own space.
+    // These bone matrices are relative to the object, so combine them with the object's own matrix.
     for (int row = 0; row < 3; ++row) {
         vec4 own = object[row];
         object[row] = moved * own.xyz + vec4(0.0, 0.0, 0.0, own.w);
@@ -115,7 +122,8 @@ mat3x4 WorldRows() {
 vec3 WorldPosition(mat3x4 rows) { return vec4(vertexPosition, 1.0) * rows; }
 vec3 WorldPosition() { return WorldPosition(WorldRows()); }
 
-// Exact for stretched and mirrored objects too. Not of length 1.
+// Returns the normal in world space. It's correct for unevenly scaled and for mirrored objects, too, but not
+// normalised.
 vec3 WorldNormal(mat3x4 rows) {
     vec3 x = rows[0].xyz, y = rows[1].xyz, z = rows[2].xyz;
     vec3 a = cross(y, z), b = cross(z, x), c = cross(x, y);

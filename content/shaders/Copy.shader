@@ -1,5 +1,5 @@
 @shader Copy
-// Draws one picture over another.
+// Copies a texture to the target, including its alpha.
 @value _MainTex texture black main
 
 @pass Copy

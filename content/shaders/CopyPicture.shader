@@ -1,5 +1,5 @@
 @shader Hidden/LUMO/Copy
-// Shows one picture in place of another.
+// Copies a texture to the target, and makes it opaque.
 @value _MainTex texture black main
 
 @pass Copy

@@ -1,8 +1,16 @@
-// For people by the thousand, whose pose stands in a texture. Their colours stand in the vertices, as light; alpha is
-// how open the place is to the sky.
+// Draws crowds of thousands of people. Their poses come from _boneTexture, which has all frames of all
+// animations. Vertex colours are linear, and their alpha is the share of the sky that is visible from the
+// vertex.
 //
-// Each is told its frame, or which of the _Animations it plays since when: first frame, the one after the last, what
-// comes then (0 repeats, 1 plays once, 2 holds the last frame) and seconds. _FrameIdx shows one frame of them all.
+// Which frame a person shows depends on three values:
+//
+// - If _FrameIdx isn't negative, everybody with this material shows that frame.
+// - Otherwise, if the person's _AniIdx isn't negative, the person plays _Animations[_AniIdx] from the time
+//   _StartTime on.
+// - Otherwise, the person shows `frameIndex`.
+//
+// Each element of _Animations contains: the first frame; the frame after the last one; what happens at the
+// end (0 repeats, 1 returns to the first frame and stops, 2 holds the last frame); the duration in seconds.
 @queue 2000
 @tag RenderType Opaque
 @value _Color colour 1 1 1 1

@@ -1,5 +1,6 @@
 @shader DepthTextureMipmapCalculator
-// Half the size: the farthest of four.
+// Draws the next smaller level of the depth pyramid, which has half the size. Each texel gets the largest of
+// four distances.
 @value _MainTex texture black main
 
 @pass Half

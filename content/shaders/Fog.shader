@@ -1,5 +1,6 @@
 @shader Fog
-// Haze over a finished picture: more of it far away, and near the ground.
+// Adds fog to a finished frame: it gets denser with the distance, and towards the ground. FogSetting in
+// client/effects/FogFeature.h explains the values.
 @value _FogParams vector 0 500 0 200
 @value _FogParams2 vector 0.5 0 200 1
 @value _FogColor colour 1 1 1 1
@@ -13,8 +14,8 @@
 @include Common.glsl
 @include SceneDepth.glsl
 uniform sampler2D _SourceTex;
-uniform vec4 _FogParams;   // where it begins and is full: metres away, metres high
-uniform vec4 _FogParams2;  // strength; metres away for the haze on the ground; how widely the sun colours it
+uniform vec4 _FogParams;   // FarStart, FarEnd, HeightStart, HeightEnd
+uniform vec4 _FogParams2;  // FogIntensity, HeightFarStart, HeightFarEnd, colorOffset
 uniform vec4 _FogColor, _SunFogColor;
 in vec2 uv;
 out vec4 result;
@@ -30,7 +31,7 @@ void main() {
     float far = Part(distance, _FogParams.x, _FogParams.y);
     float low = (1.0 - Part(height, _FogParams.z, _FogParams.w)) * Part(distance, _FogParams2.y, _FogParams2.z);
     float amount = 1.0 - (1.0 - far) * (1.0 - low);
-    // The sky clears upwards.
+    // The sky has no distance, so let its fog thin out from the horizon upwards.
     if (texture(_CameraDepthTexture, uv).r >= 1.0) amount = 1.0 - smoothstep(0.0, 0.35, direction.y);
     float sunny = pow(max(dot(direction, sunDirection.xyz), 0.0), 8.0 / max(_FogParams2.w, 0.01));
     vec3 colour = mix(_FogColor.rgb, _SunFogColor.rgb, sunny);

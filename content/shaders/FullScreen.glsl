@@ -1,4 +1,5 @@
-// The vertex stage of everything that covers its whole target: one large triangle.
+// Vertex stage for passes that draw over their whole target. Makes one large triangle, on which `uv` goes
+// from 0 to 1 across the target.
 
 #ifdef VERTEX
 out vec2 uv;

@@ -1,9 +1,9 @@
 @shader Ostrel/GaussianBlur
-// Softens a small picture, first across and then upwards.
+// Blurs a small texture, first horizontally, then vertically.
 @value _blurSize float 0.5
 
 uniform sampler2D _BGTex;
-uniform float _blurSize;  // 1 reaches twelve texels to each side
+uniform float _blurSize;  // radius of the blur: 1 is twelve texels
 
 vec4 Blur(vec2 place, vec2 texel) {
     const float Weights[5] = float[](0.2042, 0.1802, 0.1238, 0.0663, 0.0276);

@@ -1,6 +1,7 @@
 @shader GenerateDepthRT
-// How far away the solid things in a camera's picture are, at a smaller size: each texel takes the farthest of all
-// pixels that it covers.
+// Draws the first level of the depth pyramid, which OcclusionCulling.shader uses. It has the distances of the
+// opaque objects in a frame, at a smaller size: each texel gets the largest distance of all pixels that it
+// covers.
 @value _precentW float 1
 @value _precentH float 1
 
@@ -11,7 +12,7 @@
 @fragment
 @include Common.glsl
 uniform sampler2D _CameraDepthTexture;
-uniform float _precentW, _precentH;  // this size by the picture's
+uniform float _precentW, _precentH;  // width and height of the target, divided by those of the frame
 out vec4 result;
 void main() {
     vec2 pixels = 1.0 / vec2(_precentW, _precentH);
@@ -23,6 +24,6 @@ void main() {
         for (int x = from.x; x <= to.x; ++x)
             farthest = max(farthest, texelFetch(_CameraDepthTexture, ivec2(x, y), 0).r);
     }
-    // Small enough for half a float.
+    // Limit the distance to what a 16-bit float can store.
     result = vec4(min(1.0 / mix(range.z, range.w, farthest), 65000.0));
 }

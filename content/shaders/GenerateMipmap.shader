@@ -1,5 +1,6 @@
 @shader GenerateMipmap
-// Half the size: the farthest of four.
+// Calculates the next smaller level of the depth pyramid, which has half the size. Each texel gets the
+// largest of four distances. DepthTextureMipmapCalculator.shader does the same without a compute shader.
 @value _DepthRTSize vector 1 1 0 0
 
 @pass GenMip

@@ -1,5 +1,5 @@
 @shader Ostrel/Glow
-// Light around a thing: its shape, made wide, without what the mask covers.
+// Draws a glow around an object: the object's shape, blurred, except for what the mask covers.
 @value _MainTex texture black main
 @value _GlowStrength float 1
 @value _GlowRange float 1
@@ -9,10 +9,11 @@
 @value _ZTest float 8
 @include Common.glsl
 
-uniform float _GlowRange;  // 1 reaches a fortieth of the picture's height
+uniform float _GlowRange;  // radius of the glow: 1 is a fortieth of the frame's height
 
 #ifdef FRAGMENT
-// Twelve readings to each side, so that no steps show.
+// Blurs a shape along `axis`. `without` is 1 to leave out its visible part, otherwise 0. Takes twelve samples
+// to each side, so that the glow has no visible steps.
 float Spread(sampler2D shape, vec2 place, vec2 axis, float without) {
     vec2 size = vec2(textureSize(shape, 0));
     vec2 way = axis * _GlowRange * size.y / 40.0 / size;
@@ -62,7 +63,8 @@ uniform float _GlowStrength, _LightPower, _AplpaPrecent;
 in vec2 uv;
 out vec4 result;
 void main() {
-    // Beside a straight edge half of the shape is in reach.
+    // At a straight edge of the object, only half of the samples hit the shape. Double the result, so that
+    // the glow begins with full strength.
     float light = min(texture(_MainTex, uv).r * 2.0, 1.0);
     float opacity = min(light * _GlowStrength, 1.0) * (1.0 - texture(_GlowMaskTex, uv).r);
     result = vec4(_GlowColor.rgb * _LightPower, opacity * _AplpaPrecent * _GlowColor.a);

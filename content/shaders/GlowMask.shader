@@ -1,5 +1,5 @@
 @shader Ostrel/GlowMask
-// What of a thing its glow leaves free.
+// Draws the mask for Glow.shader: the part of an object that the glow doesn't cover.
 @value _ZTest float 8
 @include Common.glsl
 

@@ -1,5 +1,9 @@
-// A pass that draws where a thing is into red, and where it is in sight into green. A thing's own front may hide its
-// back, so what others hide (_ZTest 5) is known only when all of it stands there. 4 leaves out what isn't in sight.
+// Body of a pass that draws an object's shape: red is 1 where the object is, and green is 1 where it's
+// visible.
+//
+// _ZTest 4 leaves out hidden parts. _ZTest 5 is for hidden parts only, but this pass draws everything then: a
+// depth test would also find the object's back, which its own front hides. So the next pass subtracts green
+// from red.
 @state cull=off write=off test=8 source=1 destination=1
 
 @vertex
@@ -14,7 +18,7 @@ uniform float _ZTest;
 in vec3 screen;
 out vec4 result;
 void main() {
-    // The thing itself stands among what the camera sees.
+    // The scene's depth includes this object itself, so allow for a small difference.
     bool seen = screen.z <= SceneDistance(screen.xy / screen.z * 0.5 + 0.5) * 1.01 + 0.02;
     if (_ZTest == 4.0 && !seen) discard;
     result = vec4(1.0, seen ? 1.0 : 0.0, 0.0, 0.0);

@@ -1,5 +1,5 @@
 @shader Ostrel/Laser
-// A ray of light: bright at the hand, and fading towards its end.
+// Draws a laser beam, which starts bright at the user's hand and fades towards its end.
 @queue 3100
 @tag RenderType Transparent
 @value _Color colour 1 1 1 1

@@ -1,25 +1,26 @@
-// Sun, sky and lamps on a surface, and how light becomes a picture.
+// Calculates the light that a surface sends to the camera, and converts light to the colours of the screen.
 
 #ifdef FRAGMENT
 uniform highp sampler2DArrayShadow _ShadowTexture;
 
 struct Surface {
     vec3 position, normal, view;
-    vec3 colour;      // as light, not as stored in pictures
-    float roughness;  // 0 mirror to 1 chalk
+    vec3 colour;      // linear, not sRGB
+    float roughness;  // from 0 (mirror) to 1 (chalk)
     float metallic;
-    float occlusion;  // 1 open to 0 hidden from the sky
-    float soft;       // light that creeps around the edge of skin and cloth
+    float occlusion;  // share of the sky that is visible from the surface, from 0 to 1
+    float soft;       // for skin and cloth: how far light reaches around to the shadow side, from 0 to 1
     vec3 glow;
 };
 
-// Eases in and out from 0 to 1 while `way` does. Unlike smoothstep() it never divides.
+// Returns the same as smoothstep(0.0, 1.0, way), but without a division.
 float Ease(float way) {
     way = clamp(way, 0.0, 1.0);
     return way * way * (3.0 - 2.0 * way);
 }
 
-// What is seen in the sky in this direction, without sun disc and clouds; `blur` softens the horizon.
+// Returns the light that comes from a direction: from the sky, without clouds and the sun's disc, or from the
+// ground. `blur` softens the horizon.
 vec3 SkyLight(vec3 direction, float blur) {
     float up = direction.y;
     float low = 1.0 - clamp(up, 0.0, 1.0);
@@ -30,10 +31,11 @@ vec3 SkyLight(vec3 direction, float blur) {
     return mix(groundColour.rgb, sky, smoothstep(-0.12, 0.02 + blur, up));
 }
 
-// The same mixed over half of all directions around a normal.
+// Returns the average light from sky and ground that reaches a surface with this normal.
 vec3 SkyAround(vec3 normal) {
     vec3 above = mix(horizonColour.rgb, zenithColour.rgb, 0.45 + 0.3 * normal.y);
-    // From where the sun stands, and back from all that it shines on over there.
+    // Add the glow on the sun's side, and also on the opposite side, where the surroundings reflect the
+    // sunlight.
     float sunny = dot(normal, sunDirection.xyz);
     above += glowColour.rgb * 0.25 * sunny * sunny;
     return mix(groundColour.rgb, above, Ease((normal.y + 1.0) * 0.588));
@@ -42,7 +44,9 @@ vec3 SkyAround(vec3 normal) {
 #ifdef _SHADOWLESS
 float Shadow(vec3 position, vec3 normal, float soft, float depth) { return 1.0; }
 #else
-// Whether the sun reaches a place of the shadow texture's layer, or one so many steps aside on the same surface.
+// Takes a sample of the shadow map. Returns 1 if the sun reaches the point `at`, 0 if it doesn't, and values
+// between them at the edges of shadows. `right` and `up` move the point along the surface, in units of
+// `step`: xy is the step in the shadow map, and zw the change of depth that belongs to it.
 float Reached(vec3 at, float layer, vec4 step, float right, float up) {
     return texture(_ShadowTexture, vec4(at.x + right * step.x, at.y + up * step.y, layer,
                                         at.z + right * step.z + up * step.w));
@@ -50,7 +54,8 @@ float Reached(vec3 at, float layer, vec4 step, float right, float up) {
 
 float Shadow(vec3 position, vec3 normal, float soft, float depth) {
     float strength = sunDirection.w * Ease((1.0 - depth / sunColour.w) * 6.67);
-    // As the sun sees it. The first of its two views is finer and covers what is near.
+    // Convert the point to coordinates in the shadow map. Use the near part if it contains the point, since
+    // that has finer detail than the far part.
     mat3 axes = mat3(sunAxes[0].xyz, sunAxes[1].xyz, sunAxes[2].xyz);
     vec3 place = position * axes, turned = normal * axes;
     vec3 at = place * shadowScales[0].xyz + shadowPlaces[0].xyz;
@@ -58,15 +63,19 @@ float Shadow(vec3 position, vec3 normal, float soft, float depth) {
     vec4 scale = near ? shadowScales[0] : shadowScales[1];
     at = near ? at : place * scale.xyz + shadowPlaces[1].xyz;
     at.z = min(at.z, 1.0);
-    // The depth follows the surface's slope from one look to the next, so that it doesn't shade itself.
+    // `slope`: by how much the surface's depth changes from one texel to the next. Subtract that from the
+    // point's depth, or the surface would cast shadows on itself.
     vec2 slope = turned.xy * (scale.z * scale.w / max(-turned.z, 0.12));
     at.z -= abs(slope.x) + abs(slope.y) + 0.0002;
-    // Round things are flatter in the shadow texture than here: a step outwards keeps their sides clean.
+    // Round objects have fewer triangles in the shadow map, so they are flatter there. Move the point
+    // outwards a little, or their sides would get false shadows.
     at += turned * scale.xyz * (2.5 * scale.w);
-    // Light creeps around the side of soft things, where their own facets would throw stripes.
+    // On skin and cloth (`soft`), light reaches around to the shadow side. Move the point up to 15 cm towards
+    // the sun there, or the surface's own triangles would cast stripes on it.
     at.z -= soft * 0.15 * scale.z * Ease(1.0 + 2.0 * turned.z);
-    // Six looks around the place, no two of them in one row or column, so that edges of any direction are smooth. All
-    // of them everywhere: drivers that draw on the processor take longer for a loop that leaves some out.
+    // Take six samples around the point, no two of them in the same row or column, so that shadows have
+    // smooth edges in all directions. Always take all six: software renderers are slower if a loop can skip
+    // some.
     float wide = near ? 2.1 : 1.3, layer = near ? 0.0 : 1.0;
     vec4 step = wide * vec4(scale.xy * scale.w, slope);
     float light = Reached(at, layer, step, 0.97, 0.26) + Reached(at, layer, step, 0.26, 0.97) +
@@ -76,14 +85,16 @@ float Shadow(vec3 position, vec3 normal, float soft, float depth) {
 }
 #endif
 
-// How strongly a surface answers a light: as plaster does, through skin or cloth, and as a mirror. `seen` is the cosine
-// at which it faces the camera.
+// Returns how strongly a surface reflects a light towards the camera. x: diffuse reflection. y: light that
+// has passed through skin or cloth. z: specular reflection. `towards` is the direction to the light. `seen`
+// is the cosine of the angle between the normal and the direction to the camera.
 vec3 Answer(Surface s, vec3 towards, float seen) {
     float facing = dot(s.normal, towards);
     float wrap = s.soft * 0.5;
     float lit = clamp((facing + wrap) / (1.0 + wrap), 0.0, 1.0);
     float through = Ease(lit * 4.0) * Ease((0.6 - lit) * 2.857);
-    // Halfway between light and camera the mirror would face. That way's squared length takes the place of a root.
+    // Specular reflection depends on the angle between the normal and the half vector, `towards + s.view`.
+    // `middle` is the squared length of the half vector. Calculating with that saves a square root.
     float middle = max(2.0 + 2.0 * dot(towards, s.view), 1e-3), along = max(facing + seen, 0.0);
     float a = s.roughness * s.roughness, a2 = a * a;
     float d = middle - along * along * (1.0 - a2);
@@ -93,8 +104,8 @@ vec3 Answer(Surface s, vec3 towards, float seen) {
 
 float Brightest(vec3 light) { return max(light.r, max(light.g, light.b)); }
 
-// Light that comes from a lit surface to the camera. `reaching` has a bit for each lamp, and whether nothing stands
-// before the sun here.
+// Returns the light that a surface sends to the camera. `reaching.x` has a bit for each lamp that reaches the
+// object. `reaching.y` is 0 if the object receives shadows from the sun.
 vec3 Shine(Surface s, uvec2 reaching) {
     vec3 diffuse = s.colour * (1.0 - s.metallic);
     vec3 mirror = mix(vec3(0.04), s.colour, s.metallic);
@@ -106,10 +117,11 @@ vec3 Shine(Surface s, uvec2 reaching) {
     vec3 answer = Answer(s, sunDirection.xyz, seen) * shadow;
     vec3 plain = sunColour.rgb * answer.x, through = sunColour.rgb * answer.y, shine = sunColour.rgb * answer.z;
 
-    // What stands right beside a lamp gets no more of its light than the picture can show. Dark things send little
-    // of it back, and may get more.
+    // Limit the light on surfaces right beside a lamp to what the screen can show. The limit is higher for
+    // dark surfaces, since they reflect less.
     float most = 0.6 / (zenithColour.w * max(Brightest(diffuse), 0.3));
-    // Asks at its end, since drivers that draw on the processor work through a round before they leave a loop.
+    // The loop tests its condition at the end. If it did so at the start, software renderers would execute
+    // the body once more before they leave the loop.
     if (reaching.x != 0u) do {
         Lamp lamp = lamps[findLSB(reaching.x)];
         reaching.x &= reaching.x - 1u;
@@ -125,7 +137,7 @@ vec3 Shine(Surface s, uvec2 reaching) {
         through += light * answer.y;
         shine += light * answer.z;
     } while (reaching.x != 0u);
-    // What has gone through skin or cloth is warmer.
+    // Light that has passed through skin or cloth has a warmer colour.
     vec3 sum = s.glow + diffuse * (plain + through * s.soft * vec3(0.2, 0.08, 0.04)) + mirror * shine;
 
     vec3 bounced = reflect(-s.view, s.normal);
@@ -135,11 +147,11 @@ vec3 Shine(Surface s, uvec2 reaching) {
     vec3 mirrored = mix(SkyLight(bounced, blur), SkyAround(bounced), blur);
     vec3 around = SkyAround(s.normal);
     sum += horizonColour.w * s.occlusion * (diffuse * around + fresnel * mirrored * (1.0 - 0.6 * blur));
-    // Cloth and skin catch the sky at their rims.
+    // Skin and cloth look brighter at their edges, where they catch more light from the sky.
     return sum + horizonColour.w * s.occlusion * s.soft * diffuse * around * 0.6 * rim3;
 }
 
-// Bright parts bend towards white, as in a photograph.
+// Converts light to the colours of the screen. Very bright colours turn towards white, as in a photograph.
 vec3 Expose(vec3 light) {
     vec3 x = light * zenithColour.w;
     float peak = Brightest(x);

@@ -1,8 +1,9 @@
 @shader LitPicture
-// Lights all that the pass Surface has left, where there is anything. Only for drivers that draw on the processor.
+// Deferred shading: calculates the light for all pixels that the pass "Surface" has drawn (see
+// SurfacePass.glsl). Only used with software renderers.
 //
-// There a number from a uniform block costs each pixel as much as twenty additions. What is the same everywhere is read
-// at the picture's corners instead, and handed on: 32 vectors at most.
+// For each pixel, reading a number from a uniform block takes these renderers as long as twenty additions. So
+// the vertex stage reads the values that are the same for all pixels, and passes them on: at most 32 vectors.
 @value _MainTex texture black main
 @keywords _SHADOWLESS
 @include Common.glsl
@@ -55,14 +56,15 @@ void main() {
     for (int i = 0; i < 16; ++i) same.lampPlaces[i] = lamps[i].place;
 }
 @fragment
-@include SurfaceNumbers.glsl
+@include GBuffer.glsl
 uniform highp usampler2D _MainTex;
 in vec3 way;
 out vec4 result;
 void main() {
     uvec2 reaching;
     Surface s = UnpackSurface(texture(_MainTex, gl_FragCoord.xy * targetSize.zw), way, reaching);
-    // A lamp that reaches a thing seldom reaches all of it. To ask takes less time than its light.
+    // `reaching` has the lamps that reach the object, but few of them reach all of its pixels. Testing the
+    // distance takes less time than calculating the light.
     uint near = 0u;
     for (int i = 0; i < 16; ++i) {
         vec3 apart = same.lampPlaces[i].xyz - s.position;

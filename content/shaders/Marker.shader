@@ -1,5 +1,6 @@
 @shader Ostrel/Marker
-// Marks for the user of a headset, as bright as they are told, seen through from both sides.
+// For marks that headset users see, such as teleport targets. They are transparent, visible from both sides,
+// and ignore the light.
 @queue 2950
 @tag RenderType Transparent
 @value _Color colour 1 1 1 1

@@ -1,5 +1,5 @@
 @shader Missing
-// Stands in for a material without a shader, or with one that doesn't compile.
+// Replaces the shader of materials that have none, or whose shader doesn't compile.
 @include Common.glsl
 
 @pass Forward

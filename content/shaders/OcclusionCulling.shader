@@ -1,5 +1,6 @@
 @shader OcclusionCulling
-// Finds the boxes that a camera sees: those in its view that don't stand behind what its last picture showed.
+// Finds the bounding boxes that a camera can see: those in its frustum that aren't hidden by the objects of
+// the previous frame.
 
 @pass Clear
 @compute
@@ -11,9 +12,9 @@ void main() { resultCount = 0u; }
 @compute
 layout(local_size_x = 64) in;
 
-// Of plain numbers, or each would take 32 bytes.
+// Contains no vectors, because they'd be aligned to 16 bytes: a cluster would take 32 bytes instead of 28.
 struct Cluster {
-    float width, height, depth;  // half of each
+    float width, height, depth;  // half the size of the box
     float x, y, z;
     uint code;
 };
@@ -23,12 +24,12 @@ layout(std430, binding = 2) writeonly buffer _ResultBuffer { uint results[]; };
 layout(std430, binding = 3) buffer _ResultBufferCounter { uint resultCount; };
 
 uniform sampler2D _HizDepthTex;
-uniform vec4 _HizScreenRes;  // width and height, then the last level
-uniform vec4 _Planes[6];     // pointing outwards
+uniform vec4 _HizScreenRes;  // xy: size of the depth pyramid; w: its last level
+uniform vec4 _Planes[6];     // planes of the frustum, with normals that point outwards
 uniform vec4 _FrustumMinPoint, _FrustumMaxPoint;
 uniform mat4 _LastVp;
 uniform int _MaxCount;
-// 0 when the picture was taken from elsewhere.
+// 0 if the camera has moved since the depth pyramid was drawn. The pyramid isn't used then.
 uniform float _HizStill;
 
 bool InView(vec3 centre, vec3 extents) {
@@ -52,11 +53,11 @@ bool Hidden(vec3 centre, vec3 extents) {
         high = max(high, corner.xy / corner.w);
         nearest = min(nearest, corner.w);
     }
-    // One texel more on all sides.
+    // Add a margin of one texel on all sides.
     vec2 size = _HizScreenRes.xy;
     ivec2 from = ivec2(clamp((low * 0.5 + 0.5) * size - 1.0, vec2(0.0), size - 1.0));
     ivec2 to = ivec2(clamp((high * 0.5 + 0.5) * size + 1.0, vec2(0.0), size - 1.0));
-    // The level at which four texels cover the box.
+    // Find the level of the depth pyramid at which four texels cover the box.
     int level = 0;
     while (level < int(_HizScreenRes.w) && any(greaterThan((to >> level) - (from >> level), ivec2(1)))) ++level;
     from >>= level;
@@ -64,7 +65,8 @@ bool Hidden(vec3 centre, vec3 extents) {
     float farthest = max(max(texelFetch(_HizDepthTex, from, level).r, texelFetch(_HizDepthTex, to, level).r),
                          max(texelFetch(_HizDepthTex, ivec2(from.x, to.y), level).r,
                              texelFetch(_HizDepthTex, ivec2(to.x, from.y), level).r));
-    // Half a float keeps about three digits. Farther than 60 km there is only sky.
+    // The pyramid has 16-bit floats with only about three exact digits, hence the factor. Beyond 60 km
+    // there's only sky, which hides nothing.
     return farthest < 60000.0 && nearest * 0.998 > farthest;
 }
 

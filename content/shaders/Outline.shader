@@ -1,14 +1,15 @@
 @shader Ostrel/Outline
-// A line around things. The last pass draws the things themselves: opaque where they are in sight.
+// Draws an outline around objects. The pass "Things" has to run first: it draws the objects' shapes, with
+// alpha 1 where they're visible, and 0 elsewhere.
 @value _MainTex texture black main
 @value _OutlineWidth float 0.1
 @value _OutlineColor colour 0 0 0 1
 @value _DepthOffset float 1
 @include Common.glsl
 
-uniform float _OutlineWidth;  // 1 is a thirtieth of the picture's height
+uniform float _OutlineWidth;  // 1 is a thirtieth of the frame's height
 uniform vec4 _OutlineColor;
-uniform float _DepthOffset;  // metres that something may be behind others and still count as in sight
+uniform float _DepthOffset;  // objects count as visible if they're at most this many metres behind others
 
 @pass Edge
 @state cull=off write=off test=8
@@ -49,7 +50,8 @@ out vec3 screen;
 void main() {
     gl_Position = viewProjection * vec4(WorldPosition(), 1.0);
     screen = gl_Position.xyw;
-    // A little nearer, since the things stand there already.
+    // The objects are already in the depth buffer. Draw them slightly nearer, so that they pass the depth
+    // test again.
     gl_Position.z -= 0.00001 * gl_Position.w;
 }
 @fragment

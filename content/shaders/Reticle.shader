@@ -1,5 +1,6 @@
 @shader Ostrel/Reticle
-// The mark of a gaze, in front of everything. Two global values shape it; _CountDown tells which mark it is.
+// Draws the mark at the point that the user looks at, in front of everything else. The components Reticle and
+// ReticleCountDown use it with _CountDown 0 and 1. They set the global values _Reticle and _ReticleColor.
 @queue 3900
 @tag RenderType Transparent
 @value _CountDown integer 0
@@ -28,12 +29,14 @@ float Ring(float distance, float radius, float width) {
 void main() {
     float distance = length(place);
     if (_CountDown == 0) {
-        // The ring's radius, that of the dot (below zero for none), and the ring's edge and softness.
+        // _Reticle is: radius of the ring; radius of the dot, or a negative number for no dot; outer radius
+        // of the ring; width of its soft edge.
         float ring = 1.0 - smoothstep(0.0, _Reticle.w, abs(distance - _Reticle.x) - (_Reticle.z - _Reticle.x));
         float dot = _Reticle.y < 0.0 ? 0.0 : 1.0 - smoothstep(_Reticle.y - 0.05, _Reticle.y, distance);
         result = vec4(_ReticleColor.rgb, max(ring, dot));
     } else {
-        // Diameters of disc, inner and outer ring (below zero for none), and the disc's opacity.
+        // _Reticle is: radius of the disc; opacity of the disc; radius of the inner ring; radius of the outer
+        // ring, or a negative number for no outer ring.
         float disc = (1.0 - smoothstep(_Reticle.x - 0.03, _Reticle.x, distance)) * _Reticle.y * 0.6;
         float rings = Ring(distance, _Reticle.z, 0.025);
         if (_Reticle.w > 0.0) rings = max(rings, Ring(distance, _Reticle.w, 0.035));

@@ -1,4 +1,4 @@
 @shader Telvo/GPUAnimation/Sampler
-// For figures whose bones stand in the scene: GPUAnimationSampler brings their matrices.
+// For figures whose bones are objects in the scene. GPUAnimationSampler sets the bones' matrices.
 #define BONE_ARRAY 1
 @include CrowdFigure.glsl

@@ -1,5 +1,6 @@
 @shader Ostrel/SeatId
-// Writes a seat's number as it is, for a look at what can be seen.
+// Draws an object in the colour _SeatID, without lighting. SeatsPool writes a seat's number into that colour,
+// and reads the pixels to find out which seats are visible.
 @value _SeatID colour 0 0 0 0 instance
 @include Common.glsl
 

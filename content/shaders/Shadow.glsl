@@ -1,4 +1,4 @@
-// The pass that throws a solid thing's shadow.
+// The pass that draws opaque objects into the shadow map.
 @pass Shadow
 @state cull=_Cull
 @vertex

@@ -1,5 +1,5 @@
 @shader Sky
-// Gradient, sun and light clouds, behind everything else.
+// Draws the sky behind everything else: a colour gradient, the sun, and light clouds.
 @queue 2500
 @include Common.glsl
 @include Light.glsl
@@ -47,7 +47,7 @@ void main() {
     float towardsSun = dot(way, sunDirection.xyz);
     float cloudy = 0.0;
     if (way.y > 0.01 && groundColour.w > 0.0) {
-        // A flat layer far above, that bends down towards the horizon.
+        // The clouds form a flat layer high above, which curves down towards the horizon.
         vec2 place = way.xz / (way.y + 0.12) * 1.1 + time.x * 0.004;
         float thick = Cloud(place * vec2(1.0, 1.7));
         cloudy = smoothstep(0.78 - 0.5 * groundColour.w, 1.02 - 0.35 * groundColour.w, thick);
@@ -57,6 +57,6 @@ void main() {
         light = mix(light, lit, cloudy * 0.85);
     }
     light += sunColour.rgb * smoothstep(0.9996, 0.9998, towardsSun) * 2.0 * (1.0 - cloudy) * step(0.0, way.y);
-    // A little unevenness keeps the gradient from showing steps.
+    // Add a little noise, so that the gradient shows no bands.
     result = vec4(Expose(light) + (Hash(gl_FragCoord.xy) - 0.5) / 255.0, 1.0);
 }

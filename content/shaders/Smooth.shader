@@ -1,10 +1,13 @@
 @shader Smooth
-// Draws one picture over another and smooths its edges, for drivers to which more samples cost too much. A stair of
-// pixels becomes a slope: each pixel beside an edge takes as much of the other side as the edge would cover of it,
-// which follows from how far it is to both ends of its step.
+// Copies a texture to the target with anti-aliasing, for devices on which multisampling is too slow.
+//
+// Without this, a slanted edge looks like a staircase. The shader mixes each pixel beside the edge with the
+// pixel on the other side. The ratio depends on the distances from the pixel to both ends of its step of the
+// staircase.
 @value _MainTex texture black main
-// With _SCALED both pictures differ in size. With _JOIN another picture stands before it, whose colours are multiplied
-// by their opacity, and the result is laid out as windows have it: the top row first, and blue before red.
+// - _SCALED: texture and target have different sizes
+// - _JOIN: draws _FrontTex, which must have premultiplied alpha, over the result. Writes the pixels in the
+//   layout of windows: the top row first, and blue before red.
 @value _FrontTex texture black
 @keywords _JOIN _SCALED
 
@@ -25,7 +28,7 @@ out vec4 result;
 #define PLACE uv
 #endif
 
-const int Farthest = 12;  // pixels
+const int Farthest = 12;  // how far to follow an edge, in pixels
 
 float Brightness(vec4 colour) { return dot(colour.rgb, vec3(0.3, 0.6, 0.1)); }
 float Brightness(ivec2 pixel) { return Brightness(texelFetch(_MainTex, pixel, 0)); }
@@ -42,7 +45,8 @@ void main() {
     float most = max(here, max(max(up, down), max(left, right)));
     float least = min(here, min(min(up, down), min(left, right)));
 
-    // The edge runs along the axis on which less happens, between this pixel and the neighbour that differs most.
+    // Find the edge. It's horizontal (`level`) if the brightness changes more vertically than horizontally.
+    // It lies between this pixel and the neighbour that differs more from it.
     bool level = abs(up + down - 2.0 * here) >= abs(left + right - 2.0 * here);
     ivec2 along = level ? ivec2(1, 0) : ivec2(0, 1), across = level ? ivec2(0, 1) : ivec2(1, 0);
     float before = level ? down : left, behind = level ? up : right;
@@ -50,7 +54,8 @@ void main() {
     if (turned) across = -across;
     float mean = 0.5 * (here + (turned ? before : behind)), change = abs(here - mean);
 
-    // Between both rows the picture keeps their mean for as long as the step goes on.
+    // Follow the edge in both directions, to the ends of this step. Up to there, the mean brightness of the
+    // two rows beside the edge stays about the same.
     vec2 way = vec2(0.0), end = vec2(0.0);
     ivec2 other = clamp(at + across, ivec2(0), last);
     int steps = most - least > max(0.06, 0.15 * most) ? Farthest : 0;
@@ -62,7 +67,8 @@ void main() {
         if (on.x) end.x = 0.5 * (Brightness(max(at - far, 0)) + Brightness(max(other - far, 0))) - mean;
         if (on.y) end.y = 0.5 * (Brightness(min(at + far, last)) + Brightness(min(other + far, last))) - mean;
     }
-    // Where the nearer end turns to this pixel's own side, the step is the other row's to smooth.
+    // Beyond the nearer end, both rows have the brightness of one side of the edge. If that's this pixel's
+    // side, leave this pixel as it is: the pixels on the other side are the ones to mix.
     float nearer = way.x < way.y ? end.x : end.y;
     float cover = nearer * (here - mean) < 0.0 ? 0.5 - min(way.x, way.y) / (way.x + way.y) : 0.0;
 #ifdef _SCALED
@@ -71,8 +77,8 @@ void main() {
     vec4 beside = level ? (turned ? below : above) : (turned ? onLeft : onRight);
     result = mix(own, beside, cover);
 #endif
-    // A dark thing that is narrower than a pixel shows in some pixels and not in others: as dots that crawl while one
-    // walks. Each dot, and each end of a dash, takes more of what is around it.
+    // Dark lines that are thinner than a pixel appear as dots and dashes, which flicker while the camera
+    // moves. Make dots and the ends of dashes fainter, by mixing them with the pixels beside the line.
     float ends = level ? max(left, right) : max(up, down);
     float lone = clamp((min(min(before, behind), ends) - here) * 4.0, 0.0, 0.6);
     result = mix(result, level ? 0.5 * (above + below) : 0.5 * (onLeft + onRight), lone);

@@ -1,8 +1,8 @@
 @shader Standard
-// For most solid things: stone, wood, metal, leaves, cloth and skin.
+// For most opaque objects: stone, wood, metal, leaves, cloth and skin.
 //
-// Vertex colours multiply the colour as light; their alpha is how open the place is to the sky (1 open, 0 hidden),
-// so that a generator can darken corners.
+// The colour is multiplied by the vertex colour, which is linear. The vertex colour's alpha is the share of
+// the sky that is visible from the vertex, from 0 to 1. Generators of models use it to make corners darker.
 @queue 2000
 @tag RenderType Opaque
 @value _Color colour 1 1 1 1
@@ -18,9 +18,12 @@
 @value _NormalScale float 1
 @value _SurfaceTex texture white
 @value _EmissionTex texture white
-// _CUTOFF leaves out what is below _Cutoff; _NORMAL uses _NormalTex; _SURFACE uses _SurfaceTex with occlusion,
-// roughness and metallic in red, green and blue; _GLOW uses _EmissionTex; _DYED is for people. The engine sets
-// _SHADOWLESS where the sun throws no shadows.
+// - _CUTOFF: leaves out pixels whose alpha is below _Cutoff
+// - _NORMAL: uses _NormalTex
+// - _SURFACE: uses _SurfaceTex, which has occlusion, roughness and metallic in red, green and blue
+// - _GLOW: uses _EmissionTex
+// - _DYED: for people, see Surface.glsl
+// - _SHADOWLESS: set by the engine if the sun casts no shadows
 @keywords _CUTOFF _NORMAL _SURFACE _GLOW _DYED _SHADOWLESS
 @include Common.glsl
 @include Light.glsl

@@ -1,7 +1,9 @@
-// The body of shaders for lit things; a pass adds how it is drawn.
+// Common code of shaders for objects with lighting. Call PlaceSurface() in the vertex stage, and
+// ReadSurface() or LitSurface() in the fragment stage.
 //
-// _DYED is for people: skin, hair and cloth in one mesh. Each vertex says with its first coordinate which of the
-// materials it has; the renderer brings their colours, and how rough and soft they are.
+// The keyword _DYED is for people, whose mesh combines several materials, such as skin, hair and cloth. The
+// first texture coordinate of a vertex is the index of its material. The renderer's property block has the
+// materials' colours (_Dyes), and their roughness and softness (_Surfaces).
 
 uniform vec4 _Color;
 uniform vec4 _MainTex_ST;
@@ -59,7 +61,7 @@ uniform sampler2D _EmissionTex;
 in vec2 roughAndSoft;
 #endif
 
-#ifdef TOLD  // by the pass Surface
+#ifdef TOLD  // defined by SurfacePass.glsl
 flat in uvec4 told;
 #define _Color vec4(uintBitsToFloat(told.yzw), _Color.a)
 #endif
@@ -69,7 +71,7 @@ in vec4 tint;
 in vec2 uv;
 flat in uvec2 reaching;
 
-// What is there, and in `opacity` how much of it. Its normal has any length.
+// Returns the surface at this pixel, and its opacity from 0 to 1. The normal isn't always normalised.
 Surface ReadSurface(out float opacity) {
 #ifdef _DYED
     vec4 picture = _Color;
@@ -111,7 +113,7 @@ Surface ReadSurface(out float opacity) {
     return s;
 }
 
-// The picture of the surface.
+// Returns the pixel's colour on the screen, with lighting, and its opacity.
 vec3 LitSurface(out float opacity) {
     Surface s = ReadSurface(opacity);
     s.normal = normalize(s.normal);

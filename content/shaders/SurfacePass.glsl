@@ -1,13 +1,15 @@
-// The pass that keeps what a solid thing is made of, for LitPicture.shader. Where many small triangles meet, each pixel
-// is worked on several times: this way the light is worked out only once.
+// The pass for deferred shading. Writes each pixel's surface to the G-buffer, from which LitPicture.shader
+// calculates the light later. So the light is calculated only once for each pixel, even if many small
+// triangles cover it.
 //
-// What a material says of the whole thing is told from its corners, for the reason that LitPicture.shader gives.
+// Values that are the same for the whole object are read in the vertex stage and passed on. LitPicture.shader
+// explains why.
 @pass Surface
 @state cull=_Cull
 @vertex
 @include Surface.glsl
-@include SurfaceNumbers.glsl
-flat out uvec4 told;  // the last number, and the colour
+@include GBuffer.glsl
+flat out uvec4 told;  // x: the last number of the G-buffer; yzw: _Color
 void main() {
     PlaceSurface();
     uint last = (reaching.x & 0xffffu) | (reaching.y != 0u ? 0x10000u : 0u);
@@ -19,7 +21,7 @@ void main() {
 @fragment
 #define TOLD 1
 @include Surface.glsl
-@include SurfaceNumbers.glsl
+@include GBuffer.glsl
 out highp uvec4 result;
 void main() {
     float opacity;

@@ -1,4 +1,5 @@
-// Lit things that one sees through, people too: the colour's alpha is the opacity. With _UNLIT they shine by themselves.
+// For transparent objects, including people. The alpha of the colour is the opacity. With _UNLIT, objects
+// have their own colours, whatever the light.
 @queue 3000
 @tag RenderType Transparent
 @value _Color colour 1 1 1 1

@@ -1,5 +1,5 @@
 @shader Ostrel/Transparent
 @include Transparent.glsl
 
-// For those that cover what is behind them all the same.
+// This pass is for materials that use this shader although they are opaque.
 @include SurfacePass.glsl

@@ -1,5 +1,5 @@
 @shader Unlit
-// Shows its picture as it is, whatever the light.
+// Draws a texture in its own colours, without lighting.
 @tag RenderType Opaque
 @value _Color colour 1 1 1 1
 @value _MainTex texture white main

@@ -1,5 +1,5 @@
 @shader Custom/VertexColor
-// For meshes of points: round ones in their own colours, whatever the light, and the brighter the larger.
+// Draws the points of a mesh as round spots, without lighting. Brighter points are larger.
 @queue 2900
 @tag RenderType Transparent
 @value _Color colour 1 1 1 1
@@ -13,7 +13,7 @@ out vec4 tint;
 void main() {
     tint = vertexColour * _Color;
     gl_Position = viewProjection * vec4(WorldPosition(), 1.0);
-    // In a picture of 1080 lines.
+    // `smallest` and `growth` are in pixels, for a frame with a height of 1080 pixels.
     const float faintest = 0.5, smallest = 5.0, growth = 30.0;
     float bright = max(tint.r, max(tint.g, tint.b));
     gl_PointSize = (smallest + growth * pow(max(bright - faintest, 0.0), 1.5)) * targetSize.y / 1080.0;

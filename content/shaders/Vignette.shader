@@ -1,5 +1,6 @@
 @shader Ostrel/Vignette
-// Darkens a picture from its edges: the mask says where first, the range how far it goes.
+// Darkens a frame from its edges. Pixels at which _Mask is bright get dark first. _MaskRange says how far the
+// darkness has spread, from 0 to 1.
 @value _MainTex texture black main
 @value _Mask texture black
 @value _MaskRange float 0

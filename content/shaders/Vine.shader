@@ -1,6 +1,6 @@
 @shader Ostrel/Vine
-// A plant that grows along its first texture coordinate: what lies beyond Grow_ isn't there yet. Scale_ says how
-// full its leaves are, from -3 (half as wide) to -2.5.
+// For growing plants. Parts whose first texture coordinate is greater than Grow_ are hidden. Scale_ is the
+// width of the leaves, from -3 (half) to -2.5 (full).
 @tag RenderType Opaque
 @value _Color colour 1 1 1 1
 @value Grow_ float 0.97

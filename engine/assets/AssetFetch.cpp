@@ -9,7 +9,7 @@
 
 namespace engine {
 
-bool AssetFetch::Advance() {
+bool AssetFetch::RunNextStep() {
     {
         std::lock_guard lock(m_mutex);
         if (m_busy || Ready()) return false;
@@ -29,12 +29,12 @@ bool AssetFetch::Advance() {
 }
 
 AssetFetch::Step AssetFetch::Read() {
-    if (!kind) return file->OnDevice() ? Step::None : Step::Download;
+    if (!kind) return file->IsOnDevice() ? Step::None : Step::Download;
     std::optional<std::string> bytes = file->Read();
     if (bytes)
         parts = kind->read(std::move(*bytes), key);
     else if (m_downloaded)
-        throw std::runtime_error("its file can't be kept");
+        throw std::runtime_error("its file was downloaded, but can't be read from the cache");
     return bytes ? Step::None : Step::Download;
 }
 
@@ -46,7 +46,7 @@ AssetFetch::Step AssetFetch::Download() {
 
 void AssetFetch::Wait() {
     while (!Ready()) {
-        Advance();
+        RunNextStep();
         std::unique_lock lock(m_mutex);
         m_changed.wait(lock, [this] { return !m_busy; });
     }
@@ -54,7 +54,8 @@ void AssetFetch::Wait() {
 
 // --- Threads
 
-/// What the threads share. Those of the pool may come to it after the fetcher's end.
+/// State shared by all threads. Tasks on the WorkPool keep it alive, because they may run after the
+/// AssetFetcher has been destroyed.
 struct AssetFetcher::Shared : std::enable_shared_from_this<Shared> {
     std::mutex mutex;
     std::condition_variable changed;
@@ -63,39 +64,40 @@ struct AssetFetcher::Shared : std::enable_shared_from_this<Shared> {
     std::deque<std::shared_ptr<AssetFetch>> downloads;
     std::vector<std::thread> threads;
 
-    /// To the thread for its next step. The caller holds the mutex, here and below.
-    void Pass(const std::shared_ptr<AssetFetch>& fetch) {
-        if (fetch->Next() == AssetFetch::Step::Read) {
+    /// Passes `fetch` to a thread that runs its next step. Call this and RunStep() with `mutex` locked.
+    void QueueNextStep(const std::shared_ptr<AssetFetch>& fetch) {
+        if (fetch->NextStep() == AssetFetch::Step::Read) {
             WorkPool::Shared().Run([self = shared_from_this(), fetch] {
                 std::unique_lock lock(self->mutex);
-                self->Advance(fetch, lock);
+                self->RunStep(fetch, lock);
             });
-        } else if (fetch->Next() == AssetFetch::Step::Download) {
+        } else if (fetch->NextStep() == AssetFetch::Step::Download) {
             constexpr size_t MostAtOnce = 4;
             downloads.push_back(fetch);
-            if (threads.size() < MostAtOnce) threads.emplace_back([this] { WorkOnDownloads(); });
+            if (threads.size() < MostAtOnce) threads.emplace_back([this] { ProcessDownloads(); });
             changed.notify_all();
         }
     }
-    void Advance(const std::shared_ptr<AssetFetch>& fetch, std::unique_lock<std::mutex>& lock) {
+    void RunStep(const std::shared_ptr<AssetFetch>& fetch, std::unique_lock<std::mutex>& lock) {
         if (stopped) return;
         running.push_back(fetch);
         lock.unlock();
-        const bool done = fetch->Advance();
+        const bool done = fetch->RunNextStep();
         lock.lock();
         std::erase(running, fetch);
         changed.notify_all();
-        // Who is at it already, does the rest too.
-        if (done && !stopped) Pass(fetch);
+        // If `done` is false, another thread is working on this fetch. That thread also runs the remaining
+        // steps.
+        if (done && !stopped) QueueNextStep(fetch);
     }
-    void WorkOnDownloads() {
+    void ProcessDownloads() {
         std::unique_lock lock(mutex);
         for (;;) {
             changed.wait(lock, [this] { return stopped || !downloads.empty(); });
             if (stopped) return;
             const std::shared_ptr<AssetFetch> fetch = std::move(downloads.front());
             downloads.pop_front();
-            Advance(fetch, lock);
+            RunStep(fetch, lock);
         }
     }
 };
@@ -114,7 +116,7 @@ AssetFetcher::~AssetFetcher() {
 
 void AssetFetcher::Add(const std::shared_ptr<AssetFetch>& fetch) {
     std::lock_guard lock(m_shared->mutex);
-    m_shared->Pass(fetch);
+    m_shared->QueueNextStep(fetch);
 }
 
 }  // namespace engine

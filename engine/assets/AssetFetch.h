@@ -13,27 +13,31 @@
 
 namespace engine {
 
-/// The part of a job that any thread may do: bringing the file onto the device, and reading it.
+/// The part of an AssetJob that can run on any thread: downloads the asset's file if it isn't on the device,
+/// then reads and decodes it.
 class AssetFetch {
 public:
     AssetFetch(std::string key, const AssetKinds::Entry* kind, std::unique_ptr<AssetFile> file)
         : key(std::move(key)), kind(kind), file(std::move(file)) {}
 
     const std::string key;
-    /// None to bring the file onto the device and no more.
+    /// The kind whose `read` function decodes the file. If it's null, the file is only downloaded.
     const AssetKinds::Entry* const kind;
     const std::unique_ptr<AssetFile> file;
 
     enum class Step { Read, Download, None };
-    /// What comes next.
-    Step Next() const { return m_next; }
-    /// Does it. False when another thread is at it, or nothing is left.
-    bool Advance();
-    /// Blocks until it's ready, and does what nobody has begun.
+    /// Returns the step that RunNextStep() runs next; `None` when all steps are done or one has failed.
+    Step NextStep() const { return m_next; }
+    /// Runs the next step. Returns false if there is none, or if another thread is running it.
+    bool RunNextStep();
+    /// Blocks until Ready() is true. Runs the remaining steps on this thread, unless another thread is
+    /// already running them.
     void Wait();
     bool Ready() const { return m_next == Step::None; }
 
-    // What came of it, once it's ready. The main thread takes it away, since assets must end there.
+    // Results, valid once Ready() is true. `parts`: the result of the kind's `read` function. The main thread
+    // has to move it out, so that assets in it aren't destroyed on another thread. `error`: why a step
+    // failed, or null.
     std::any parts;
     std::exception_ptr error;
 
@@ -47,12 +51,12 @@ private:
     std::condition_variable m_changed;
 };
 
-/// The threads that fetch: files are read on the engine's pool, and a few threads of their own wait for the
-/// network.
+/// Runs AssetFetch steps in the background. Files are read and decoded on the shared WorkPool. Downloads have
+/// a few threads of their own, because waiting for the network would block the pool.
 class AssetFetcher {
 public:
     AssetFetcher();
-    /// Ends all downloads, and waits for what is being read.
+    /// Aborts all downloads, and blocks until no step is running any more.
     ~AssetFetcher();
 
     void Add(const std::shared_ptr<AssetFetch>& fetch);

@@ -15,8 +15,8 @@ namespace engine {
 
 namespace {
 
-/// For the server's answer, and for each piece of it.
-constexpr std::chrono::seconds Patience(10);
+/// Maximum time to wait for the response headers, and then for each piece of the body.
+constexpr std::chrono::seconds Timeout(10);
 
 bool IsRemote(const std::string& place) {
     return place.starts_with("http://") || place.starts_with("https://");
@@ -26,13 +26,13 @@ std::string LocalPath(const std::string& place) {
     return place.starts_with("file://") ? place.substr(7) : place;
 }
 
-/// A pipe would hold up its reader for good.
+/// Returns whether `path` is a regular file. Reading anything else, such as a pipe, could block forever.
 bool IsFile(const std::string& path) {
     std::error_code absent;
     return std::filesystem::is_regular_file(path, absent);
 }
 
-/// Holds a path of the cache, so that two assets of one file download it once.
+/// A scoped lock for a path in the cache, so that two assets with the same file download it only once.
 class CacheLock {
 public:
     explicit CacheLock(const std::string& path) : m_path(path) {
@@ -61,7 +61,7 @@ std::string AssetFile::CachePath(const std::string& url) const {
     return CacheFolder() + "/" + (m_sha256.empty() ? ToHex(engine::Sha256(url)) : m_sha256);
 }
 
-bool AssetFile::OnDevice() const {
+bool AssetFile::IsOnDevice() const {
     for (const std::string& place : m_places) {
         const std::string path = IsRemote(place) ? CachePath(place) : LocalPath(place);
         if (IsFile(path) && (m_size == 0 || files::Size(path) == m_size)) return true;
@@ -69,7 +69,7 @@ bool AssetFile::OnDevice() const {
     return false;
 }
 
-void AssetFile::Check(uint64_t size, const std::string& sha256) const {
+void AssetFile::VerifyContent(uint64_t size, const std::string& sha256) const {
     if (m_size != 0 && size != m_size) {
         throw std::runtime_error("its file has " + std::to_string(size) + " bytes instead of " +
                                  std::to_string(m_size));
@@ -80,7 +80,7 @@ void AssetFile::Check(uint64_t size, const std::string& sha256) const {
 
 std::string AssetFile::ReadChecked(const std::string& path) const {
     std::string bytes = files::Read(path);
-    Check(bytes.size(), m_sha256.empty() ? "" : ToHex(engine::Sha256(bytes)));
+    VerifyContent(bytes.size(), m_sha256.empty() ? "" : ToHex(engine::Sha256(bytes)));
     return bytes;
 }
 
@@ -102,23 +102,23 @@ std::optional<std::string> AssetFile::Read() const {
 
 void AssetFile::Download() {
     for (const std::string& place : m_places) {
-        if (IsRemote(place)) return void(Fetch(place));
+        if (IsRemote(place)) return void(DownloadToCache(place));
     }
     throw std::runtime_error("its file is missing");
 }
 
-std::string AssetFile::Fetch(const std::string& url) {
+std::string AssetFile::DownloadToCache(const std::string& url) {
     const std::string path = CachePath(url);
     const CacheLock lock(path);
-    if (!files::Exists(path)) Stream(url, path);
+    if (!files::Exists(path)) DownloadToFile(url, path);
     return path;
 }
 
-void AssetFile::Stream(const std::string& url, const std::string& path) {
-    const auto stream = std::make_shared<HttpStream>(Patience);
+void AssetFile::DownloadToFile(const std::string& url, const std::string& path) {
+    const auto stream = std::make_shared<HttpStream>(Timeout);
     {
         std::lock_guard lock(m_mutex);
-        if (m_aborted) throw std::runtime_error("its download was ended");
+        if (m_aborted) throw std::runtime_error("its download was cancelled");
         m_stream = stream;
     }
     const std::string part = path + ".part";
@@ -135,7 +135,7 @@ void AssetFile::Stream(const std::string& url, const std::string& path) {
             m_received += count;
             if (m_size != 0 && m_received > m_size) break;
         }
-        Check(m_received, ToHex(hasher.Finish()));
+        VerifyContent(m_received, ToHex(hasher.Finish()));
         files::Rename(part, path);
     } catch (...) {
         files::Remove(part);

@@ -12,32 +12,34 @@ namespace engine {
 
 class HttpStream;
 
-/// One file of an asset: wherever it is, only bytes that match the catalog come out. Downloads are kept in
-/// the cache. All functions may run on any thread.
+/// The file of an asset, on the device or on a server. Read() returns only bytes that match the size and
+/// checksum in the catalog. Downloaded files are kept in a cache. Thread-safe.
 class AssetFile {
 public:
     AssetFile(std::string name, std::vector<std::string> places, uint64_t size, std::string sha256)
         : m_name(std::move(name)), m_places(std::move(places)), m_size(size), m_sha256(std::move(sha256)) {}
 
-    /// Where its catalog says that it is. One with this name and the same checksum is the same file.
+    /// Returns a name that identifies the file, usually its location according to the catalog. Files with the
+    /// same name and checksum count as the same file.
     const std::string& Name() const { return m_name; }
 
-    const std::string& FirstPlace() const { return m_places.front(); }
+    const std::string& FirstLocation() const { return m_places.front(); }
     const std::string& Sha256() const { return m_sha256; }
-    /// 0 when the catalog doesn't say.
+    /// Returns the file's size in bytes, or 0 if the catalog doesn't give the size.
     uint64_t Size() const { return m_size; }
 
-    /// Whether nothing has to be downloaded.
-    bool OnDevice() const;
-    /// The bytes of the first copy that matches; none when it has to be downloaded first. Throws when there
-    /// is no such copy anywhere.
+    /// Returns whether the file can be read without a download. Checks its size, but not its checksum.
+    bool IsOnDevice() const;
+    /// Returns the file's content from the first location where its size and checksum are right. Returns
+    /// `std::nullopt` if the file has to be downloaded first. Throws if there is no valid copy and no address
+    /// to download it from.
     std::optional<std::string> Read() const;
-    /// Brings it into the cache. Throws when that fails.
+    /// Downloads the file into the cache, unless it's already there. Blocks; throws if that fails.
     void Download();
-    /// Ends a running download, and lets no other begin.
+    /// Aborts a running download and prevents new ones.
     void Abort();
-    /// Bytes downloaded so far.
-    uint64_t Received() const { return m_received; }
+    /// Returns the number of bytes downloaded so far.
+    uint64_t DownloadedSize() const { return m_received; }
 
     /// Deletes the downloaded copy.
     void ClearCached() const;
@@ -45,10 +47,10 @@ public:
 
 private:
     std::string CachePath(const std::string& url) const;
-    /// Brings one address into the cache and returns the path there.
-    std::string Fetch(const std::string& url);
-    void Stream(const std::string& url, const std::string& path);
-    void Check(uint64_t size, const std::string& sha256) const;
+    /// Downloads `url` into the cache, unless it's already there, and returns the path of the cached file.
+    std::string DownloadToCache(const std::string& url);
+    void DownloadToFile(const std::string& url, const std::string& path);
+    void VerifyContent(uint64_t size, const std::string& sha256) const;
     std::string ReadChecked(const std::string& path) const;
 
     const std::string m_name;

@@ -9,35 +9,36 @@
 
 namespace engine {
 
-/// One asset on its way from a file, shared by all who want it. Main thread only.
+/// Loads one asset from its file. All requests for the same asset share one job. Main thread only.
 class AssetJob {
 public:
-    /// Of one file and type there is one job at a time, and an asset that somebody still holds isn't made
-    /// again. Without a kind it only brings the file onto the device.
-    static std::shared_ptr<AssetJob> For(const std::string& key, const AssetKinds::Entry* kind,
-                                         std::unique_ptr<AssetFile> file);
+    /// Returns the job for this file and asset type, or a new one if there is none. An asset that is still in
+    /// use isn't loaded again. If `kind` is null, the job only downloads the file.
+    static std::shared_ptr<AssetJob> FindOrCreate(const std::string& key, const AssetKinds::Entry* kind,
+                                                  std::unique_ptr<AssetFile> file);
 
     const std::string& Key() const { return m_fetch->key; }
-    const std::shared_ptr<AssetFetch>& Fetch() const { return m_fetch; }
-    /// Whether Take() will not wait for a file.
+    const std::shared_ptr<AssetFetch>& GetFetch() const { return m_fetch; }
+    /// Returns whether GetAsset() can run without waiting for a file.
     bool Ready() const { return m_asset.has_value() || (m_source ? m_source->Ready() : m_fetch->Ready()); }
-    /// 0 to 1.
+    /// Returns the progress of the download, from 0 to 1.
     float Progress() const;
 
-    /// The asset, of the kind's type; empty without a kind. Blocks until the file is there, and throws when
-    /// there is none.
-    std::any Take();
-    /// None before it was taken.
-    const std::any* Made() const { return m_asset.has_value() ? &m_asset : nullptr; }
+    /// Returns the asset: an `Asset<T>` of the kind's type, or an empty `std::any` if the job has no kind.
+    /// Blocks until the file has been read. Throws if the asset can't be loaded.
+    std::any GetAsset();
+    /// Returns the asset, or null if it hasn't been made yet. Never blocks.
+    const std::any* AssetIfLoaded() const { return m_asset.has_value() ? &m_asset : nullptr; }
 
 private:
     AssetJob(const AssetKinds::Entry* kind, std::shared_ptr<AssetJob> source,
              std::shared_ptr<AssetFetch> fetch)
         : m_kind(kind), m_source(std::move(source)), m_fetch(std::move(fetch)) {}
-    std::any Make();
+    std::any MakeAsset();
 
     const AssetKinds::Entry* const m_kind;
-    /// Gives the asset that this one is made of; then the fetch is the source's.
+    /// The job of the asset from which this one is made, as a Sprite is made from a Texture. Both jobs share
+    /// `m_fetch`. Null for an asset that is made directly from its file.
     const std::shared_ptr<AssetJob> m_source;
     const std::shared_ptr<AssetFetch> m_fetch;
     std::any m_asset;

@@ -7,7 +7,8 @@ namespace engine {
 
 namespace {
 
-/// By kind, in the order registered. Entries stay where they are: jobs point at them.
+/// Returns the entries of each kind, in the order in which they were registered. Jobs keep pointers to the
+/// entries, so they are in a deque, which never moves them.
 std::map<std::string, std::deque<AssetKinds::Entry>>& Kinds() {
     static auto& kinds = *new std::map<std::string, std::deque<AssetKinds::Entry>>;
     return kinds;

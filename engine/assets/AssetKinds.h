@@ -12,37 +12,41 @@
 
 namespace engine {
 
-/// Any file as an asset: its bytes, or its text.
+/// The contents of a file, unchanged, as an asset.
 struct TextFile {
     std::string bytes;
 
-    /// Without the mark that some editors put first.
+    /// Returns the text without the byte order mark that some editors put at the start.
     std::string_view Text() const;
 };
 
-/// How the files of each kind become assets. A folder that brings kinds registers them when it starts.
+/// The registry of asset kinds: how to turn the files of each kind into assets. Each part of the client
+/// registers its kinds at start.
 ///
-/// An asset is read beside the main thread, where that costs no frame time. Reading must not touch scenes or
+/// The `read` function runs on a background thread, where it costs no frame time. It must not use scenes or
 /// other assets:
 ///
 ///     AssetKinds::Register<Texture>("texture", [](std::string bytes, const std::string& key) {
 ///         return Texture::Decode(bytes, key);
 ///     });
 ///
-/// What needs them is built from the parts that were read, on the main thread and quickly:
+/// If scenes or other assets are needed, add a second function, `build`. It makes the asset from the result
+/// of `read`. It runs on the main thread, so it has to be quick:
 ///
 ///     AssetKinds::Register<Template>("model", &model::Read, &model::Build);
 ///
-/// What is another form of the same file's asset is made of that one, so that no file is decoded twice:
+/// An asset can also be made from another asset of the same file, so that the file is decoded only once:
 ///
-///     AssetKinds::RegisterForm<Sprite, Texture>("texture", &Sprite::Of);
+///     AssetKinds::RegisterConversion<Sprite, Texture>("texture", &Sprite::Of);
 ///
-/// One kind may give several types; the first registered is what others of its catalog load it as. All
-/// functions report damage by an exception. Known from the start: "template" (Template), "scene" and "json"
-/// (JsonData), "text" and again "json" (TextFile).
+/// A kind can have several asset types. A file that is loaded as a dependency of another asset gets the type
+/// that was registered first. The registered functions throw an exception if the file is damaged.
+///
+/// assets::Start() registers "template" (Template), "scene" (JsonData), "text" (TextFile) and "json"
+/// (TextFile and JsonData).
 class AssetKinds {
 public:
-    /// `read` takes the bytes and the key and gives an Asset<T>.
+    /// Registers a kind with one function: `read(bytes, key)` returns the Asset<T>.
     template <typename T, typename Read>
     static void Register(const std::string& kind, Read read) {
         Add(kind, {typeid(T), nullptr,
@@ -51,7 +55,8 @@ public:
                    },
                    [](std::any& asset, const std::string&) { return std::move(asset); }, &Weaken<T>});
     }
-    /// `read` gives anything, of which `build`, with the key, makes the Asset<T>.
+    /// Registers a kind with two functions: `read(bytes, key)` returns parts of any type, and `build(parts,
+    /// key)` makes the Asset<T> from them.
     template <typename T, typename Read, typename Build>
     static void Register(const std::string& kind, Read read, Build build) {
         using Parts = std::invoke_result_t<Read, std::string, const std::string&>;
@@ -64,33 +69,38 @@ public:
                    },
                    &Weaken<T>});
     }
-    /// `make` takes the Asset<Source> of the same kind, registered before, and gives the Asset<T>.
+    /// Registers another asset type for a kind: `make(source)` gets the file's Asset<Source> and returns the
+    /// Asset<T>. Register `Source` for this kind first.
     template <typename T, typename Source, typename Make>
-    static void RegisterForm(const std::string& kind, Make make) {
+    static void RegisterConversion(const std::string& kind, Make make) {
         Add(kind, {typeid(T), Find(kind, typeid(Source)), nullptr,
                    [make = std::move(make)](std::any& source, const std::string&) -> std::any {
                        return Asset<T>(make(std::any_cast<const Asset<Source>&>(source)));
                    },
                    &Weaken<T>});
     }
-    /// Reads nothing: for small files of which all is built.
-    static std::string Bytes(std::string bytes, const std::string& /*key*/) { return bytes; }
+    /// A `read` function that returns the bytes unchanged, for small files that `build` decodes quickly.
+    static std::string ReadBytes(std::string bytes, const std::string& /*key*/) { return bytes; }
 
-    // --- For the catalogs
+    // --- Used by the catalogs
 
-    /// The type's name is lost here: assets travel as std::any with an Asset<T> inside.
+    /// How to make assets of one type from files of one kind. Assets are passed as `std::any`, each with an
+    /// Asset<T> inside.
     struct Entry {
         std::type_index type;
-        /// Of whose asset this one is made; else it has a file to read.
+        /// If RegisterConversion() has registered this type: the entry of the asset type from which it's
+        /// made. Null if assets are made directly from the file.
         const Entry* source;
         std::function<std::any(std::string bytes, const std::string& key)> read;
-        /// Takes what was read, or the source's asset.
+        /// Makes the asset. `parts`: the result of `read` or, if `source` isn't null, the asset from which
+        /// this one is made.
         std::function<std::any(std::any& parts, const std::string& key)> build;
-        /// Finds the asset again for as long as somebody holds it.
+        /// Returns a weak reference to `asset`: a function that returns the asset while it's still in use,
+        /// and an empty `std::any` after that.
         std::function<std::any()> (*weaken)(const std::any& asset);
     };
     static void Add(const std::string& kind, Entry entry);
-    /// None when the kind doesn't give this type.
+    /// Returns the entry for this kind and asset type, or null if there is none.
     static const Entry* Find(const std::string& kind, std::type_index type);
     static const Entry* FindFirst(const std::string& kind);
 

@@ -13,7 +13,7 @@ namespace {
 
 AssetLoader* g_loader = nullptr;
 
-/// How long making assets may hold up a frame. At least one is made in each.
+/// Time limit for making assets in one frame. Each frame makes at least one, even if that takes longer.
 constexpr std::chrono::milliseconds FrameShare(3);
 
 }  // namespace
@@ -23,25 +23,28 @@ AssetLoader::AssetLoader() { g_loader = this; }
 AssetLoader::~AssetLoader() { g_loader = nullptr; }
 
 AssetLoader& AssetLoader::Get() {
-    if (!g_loader) throw std::logic_error("There are no catalogs before assets::Start()");
+    if (!g_loader)
+        throw std::logic_error(
+            "Catalogs can only be used after assets::Start(), and until the application ends");
     return *g_loader;
 }
 
 bool AssetLoader::Exists() { return g_loader != nullptr; }
 
-void AssetLoader::Step() {
+void AssetLoader::Update() {
     if (m_running.empty()) return;
     const auto end = std::chrono::steady_clock::now() + FrameShare;
     const auto enough = [&] { return std::chrono::steady_clock::now() > end; };
     const uint64_t frame = Application::Get().clock.FrameCount();
-    // Handlers start new loads, whose turn comes with the next frame.
-    std::vector<std::shared_ptr<Loading>> running = std::exchange(m_spare, {});
+    // Use a copy of the list, because handlers can start new requests. Those begin in the next frame.
+    std::vector<std::shared_ptr<LoadRequest>> running = std::exchange(m_spare, {});
     running = m_running;
-    for (const std::shared_ptr<Loading>& load : running) {
+    for (const std::shared_ptr<LoadRequest>& load : running) {
         if (load->m_frame == frame) continue;
         if (!load->Done()) {
-            // The share is for all together. What used it up leaves what follows from it to the next frame.
-            if (!enough()) load->Advance(enough);
+            // All requests share the frame's time limit. If it runs out while this request finishes, the
+            // request's handlers run in the next frame.
+            if (!enough()) load->MakeAssets(enough);
             if (!load->Done() || enough()) continue;
         }
         std::erase(m_running, load);
@@ -51,7 +54,7 @@ void AssetLoader::Step() {
     m_spare = std::move(running);
 }
 
-// --- Fields of scene data
+// --- Assets in scene data
 
 CatalogScope* CatalogScope::s_current = nullptr;
 
@@ -63,11 +66,11 @@ CatalogScope::~CatalogScope() { s_current = m_outer; }
 std::any AssetLoader::LoadField(std::type_index type, const std::string& key) {
     const CatalogScope* scope = CatalogScope::s_current;
     if (scope && scope->m_catalog) {
-        if (const auto job = scope->m_catalog->JobFor(key, type, scope->m_file)) return job->Take();
+        if (const auto job = scope->m_catalog->JobFor(key, type, scope->m_file)) return job->GetAsset();
     }
     if (g_loader) {
-        for (Catalog* catalog : {&g_loader->internal, &g_loader->shared}) {
-            if (const auto job = catalog->JobFor(key, type, "")) return job->Take();
+        for (Catalog* catalog : {&g_loader->clientCatalog, &g_loader->spaceCatalog}) {
+            if (const auto job = catalog->JobFor(key, type, "")) return job->GetAsset();
         }
     }
     return Resources::Find(key, type);

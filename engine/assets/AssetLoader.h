@@ -12,7 +12,7 @@
 
 namespace engine {
 
-/// The two catalogs of the application, and all that they are loading.
+/// Owns the application's two catalogs and runs their requests.
 class AssetLoader {
 public:
     AssetLoader();
@@ -21,30 +21,34 @@ public:
     static AssetLoader& Get();
     static bool Exists();
 
-    Catalog shared, internal;
-    /// See Catalog::Unreadable().
+    Catalog spaceCatalog, clientCatalog;
+    /// The event that Catalog::OnUnreadableFile() returns.
     Event<const std::string&> unreadable;
 
-    /// Sees to the load from the next frame on until it has completed.
-    void Add(std::shared_ptr<Loading> load) { m_running.push_back(std::move(load)); }
-    /// To the threads that fetch files.
-    void Fetch(const AssetJob& job) {
-        if (!job.Ready()) m_fetcher.Add(job.Fetch());
+    /// Works on `load` in every frame until it has completed, starting with the next frame.
+    void Add(std::shared_ptr<LoadRequest> load) { m_running.push_back(std::move(load)); }
+    /// Loads the job's file in the background, unless it's already loaded.
+    void FetchFile(const AssetJob& job) {
+        if (!job.Ready()) m_fetcher.Add(job.GetFetch());
     }
-    /// Once a frame: works for a while, then completes what is done.
-    void Step();
+    /// Spends a few milliseconds on making assets from loaded files, and calls the handlers of the requests
+    /// that are done. Call this once a frame.
+    void Update();
 
-    /// What {"asset": key} means in scene data. Throws when there is no such asset.
+    /// Returns the asset for a field {"asset": key} in scene data, or an empty `std::any` if no asset has
+    /// this key. Throws if a catalog has the asset, but it can't be loaded.
     static std::any LoadField(std::type_index type, const std::string& key);
 
 private:
-    std::vector<std::shared_ptr<Loading>> m_running;
-    /// Empty; its memory serves the next frame.
-    std::vector<std::shared_ptr<Loading>> m_spare;
+    std::vector<std::shared_ptr<LoadRequest>> m_running;
+    /// Buffer for Update(), which would otherwise allocate memory in each frame. Empty between two frames.
+    std::vector<std::shared_ptr<LoadRequest>> m_spare;
     AssetFetcher m_fetcher;
 };
 
-/// While it lives, scene data find their assets in this catalog first.
+/// While this object exists, {"asset": key} fields in scene data are looked up in `catalog` first. `file`:
+/// path of a catalog file that was added with Catalog::LoadCatalog() and is searched before all others, or
+/// empty.
 class CatalogScope {
 public:
     CatalogScope(Catalog* catalog, const std::string& file);

@@ -14,19 +14,19 @@
 
 namespace engine {
 
-Catalog& Catalog::Shared() { return AssetLoader::Get().shared; }
-Catalog& Catalog::Internal() { return AssetLoader::Get().internal; }
-Event<const std::string&>& Catalog::Unreadable() { return AssetLoader::Get().unreadable; }
+Catalog& Catalog::OfSpace() { return AssetLoader::Get().spaceCatalog; }
+Catalog& Catalog::OfClient() { return AssetLoader::Get().clientCatalog; }
+Event<const std::string&>& Catalog::OnUnreadableFile() { return AssetLoader::Get().unreadable; }
 
-// --- Where things are
+// --- File locations
 
-void Catalog::RemoveTransform(const Transform& transform) {
+void Catalog::RemoveLocationTransform(const LocationTransform& transform) {
     const auto last = std::find(m_transforms.rbegin(), m_transforms.rend(), transform);
     if (last != m_transforms.rend()) m_transforms.erase(std::next(last).base());
 }
 
 std::string Catalog::TransformLocation(std::string location) const {
-    for (const Transform& transform : m_transforms) location = transform(location);
+    for (const LocationTransform& transform : m_transforms) location = transform(location);
     return location;
 }
 
@@ -43,22 +43,23 @@ void Catalog::Clear() {
 void Catalog::Reset() {
     Clear();
     SetPackage("", false);
-    ReadOwn();
+    ReadOwnCatalog();
 }
 
-void Catalog::ReadOwn() {
+void Catalog::ReadOwnCatalog() {
     m_ownRead = true;
     std::string name = "catalog.json";
     const std::string settings = TransformLocation(folders::Content() + "/settings.json");
-    Guarded(settings, [&] {
+    CatchAndLog(settings, [&] {
         if (files::Exists(settings)) name = JsonData::Parse(files::Read(settings)).At("catalog").AsText();
     });
     const std::string path = TransformLocation(folders::Content() + "/" + name);
-    // A package without a catalog is no damage: whoever asks it for something learns that it has nothing.
-    const bool readable = Guarded(path, [&] {
+    // It isn't an error if the catalog file is missing: a package doesn't need one. This catalog then has no
+    // keys of its own.
+    const bool readable = CatchAndLog(path, [&] {
         if (files::Exists(path)) m_own = CatalogFile::Read(path);
     });
-    if (!readable) Unreadable().Raise(path);
+    if (!readable) OnUnreadableFile().Raise(path);
 }
 
 Catalog::Found Catalog::Find(const std::string& key, const std::string& file) {
@@ -71,30 +72,33 @@ Catalog::Found Catalog::Find(const std::string& key, const std::string& file) {
             if (const Found found = in(catalog); found.entry) return found;
         }
     }
-    if (!m_ownRead) ReadOwn();
+    if (!m_ownRead) ReadOwnCatalog();
     if (const Found found = in(m_own); found.entry) return found;
     for (size_t i = m_further.size(); i-- > 0;) {
         if (const Found found = in(m_further[i]); found.entry) return found;
     }
-    return this == &Internal() ? Found() : Internal().Find(key, "");
+    return this == &OfClient() ? Found() : OfClient().Find(key, "");
 }
 
 std::unique_ptr<AssetFile> Catalog::FileOf(const Found& found) {
     const CatalogEntry& entry = *found.entry;
-    std::vector<std::string> places = found.catalog->PlacesOf(found);
-    // Without a checksum only the first place says what it is.
+    std::vector<std::string> places = found.catalog->LocationsOf(found);
+    // AssetJob takes files with the same name and checksum for the same file. Without a checksum, the name
+    // alone must tell them apart. So use the first place to read from as the name: packages and location
+    // transforms can put different files behind the same catalog entry.
     std::string name = entry.sha256.empty() ? places.front() : found.file->Folder() + "/" + entry.url;
     return std::make_unique<AssetFile>(std::move(name), std::move(places), entry.size, entry.sha256);
 }
 
-std::vector<std::string> Catalog::PlacesOf(const Found& found) const {
+std::vector<std::string> Catalog::LocationsOf(const Found& found) const {
     const CatalogEntry& entry = *found.entry;
     std::vector<std::string> places;
-    if (entry.Relative()) {
+    if (entry.HasRelativeUrl()) {
         const std::string content = folders::Content(), folder = found.file->Folder();
         if (folder == content && !m_package.empty()) places.push_back(m_package + entry.url);
         places.push_back(TransformLocation(folder + "/" + entry.url));
-        // A downloaded catalog also names what was shipped and hasn't changed since.
+        // Also look among the files that were shipped with the client. A downloaded catalog lists shipped
+        // files that are still up to date, but its folder doesn't contain them.
         if (folder != content) places.push_back(content + "/" + entry.url);
     } else {
         places.push_back(TransformLocation(entry.url));
@@ -102,8 +106,8 @@ std::vector<std::string> Catalog::PlacesOf(const Found& found) const {
     return places;
 }
 
-std::vector<std::pair<std::string, Catalog::Found>> Catalog::Needs(const std::string& key,
-                                                                   const Found& found) {
+std::vector<std::pair<std::string, Catalog::Found>> Catalog::NeededEntries(const std::string& key,
+                                                                           const Found& found) {
     struct Visit {
         std::string key;
         Found found;
@@ -125,7 +129,7 @@ std::vector<std::pair<std::string, Catalog::Found>> Catalog::Needs(const std::st
         if (Found needed = Find(name, file); needed.entry)
             path.push_back({name, std::move(needed)});
         else
-            LogError("{0}: \"{1}\" needs \"{2}\", which no catalog has", file, user.key, name);
+            LogError("{0}: \"{1}\" needs \"{2}\", which isn't in any catalog", file, user.key, name);
     }
     return needs;
 }
@@ -137,13 +141,13 @@ std::shared_ptr<AssetJob> Catalog::JobFor(const std::string& key, std::type_inde
     const AssetKinds::Entry* kind = AssetKinds::Find(found.entry->kind, type);
     if (!kind)
         throw InvalidArgumentError("\"" + key + "\" is a " + found.entry->kind +
-                                   " and can't be had as another kind");
-    return AssetJob::For(key, kind, FileOf(found));
+                                   " and can't be loaded as another type");
+    return AssetJob::FindOrCreate(key, kind, FileOf(found));
 }
 
 // --- Loading
 
-void Catalog::Begin(const std::shared_ptr<Loading>& load, const std::string& key, std::type_index type,
+void Catalog::Begin(const std::shared_ptr<LoadRequest>& load, const std::string& key, std::type_index type,
                     const std::string& file) {
     AssetLoader& loader = AssetLoader::Get();
     load->m_catalog = this;
@@ -153,14 +157,14 @@ void Catalog::Begin(const std::shared_ptr<Loading>& load, const std::string& key
     try {
         const std::shared_ptr<AssetJob> job = JobFor(key, type, file);
         if (!job) return load->End(LoadStatus::Failed, "No catalog has \"" + key + "\"");
-        auto needs = Needs(key, Find(key, file));
+        auto needs = NeededEntries(key, Find(key, file));
         needs.pop_back();
         for (const auto& [name, found] : needs) {
             if (const AssetKinds::Entry* kind = AssetKinds::FindFirst(found.entry->kind))
-                load->m_jobs.push_back(AssetJob::For(name, kind, FileOf(found)));
+                load->m_jobs.push_back(AssetJob::FindOrCreate(name, kind, FileOf(found)));
         }
         load->m_jobs.push_back(job);
-        for (const auto& needed : load->m_jobs) loader.Fetch(*needed);
+        for (const auto& needed : load->m_jobs) loader.FetchFile(*needed);
     } catch (const InvalidArgumentError& error) {
         load->End(LoadStatus::Failed, error.what());
     }
@@ -174,9 +178,10 @@ std::shared_ptr<InstanceLoad> Catalog::Instantiate(const std::string& key, Scene
     return load;
 }
 
-void Catalog::Keep(const Ref<SceneObject>& instance, const Asset<Template>& source) {
+void Catalog::RegisterInstance(const Ref<SceneObject>& instance, const Asset<Template>& source) {
     m_instances[instance] = source;
-    // Many end with their scene or their parent, and nobody tells.
+    // Remove the entries of destroyed objects now and then: many objects are destroyed with their scene or
+    // parent, without ReleaseInstance().
     if (m_instances.size() < m_instanceLimit) return;
     std::erase_if(m_instances, [](const auto& entry) { return !entry.first; });
     m_instanceLimit = std::max<size_t>(64, m_instances.size() * 2);
@@ -193,7 +198,9 @@ std::shared_ptr<SceneLoad> Catalog::LoadScene(const std::string& key, SceneMode 
     load->m_name = key;
     load->m_mode = mode;
     load->m_activate = activate;
-    // A profile's own form belongs to the scene beside it, not to another one of that name.
+    // Use the scene's version for this build profile (phone, desktop or headset), if it's in the same catalog
+    // file as the plain scene. A version in another catalog file belongs to a different scene with the same
+    // name.
     const std::string own = key + "@" + Settings::Get().profile;
     const Found form = Find(own, ""), plain = Find(key, "");
     const bool isOwn = form.entry && (!plain.entry || plain.file == form.file);
@@ -201,28 +208,28 @@ std::shared_ptr<SceneLoad> Catalog::LoadScene(const std::string& key, SceneMode 
     return load;
 }
 
-std::shared_ptr<Preparation> Catalog::Prepare(const std::string& key) {
-    auto load = std::make_shared<Preparation>();
-    load->m_catalog = this;
-    load->m_frame = Application::Get().clock.FrameCount();
+std::shared_ptr<PreloadedAssets> Catalog::Preload(const std::string& key) {
+    auto assets = std::make_shared<PreloadedAssets>();
+    assets->m_catalog = this;
+    assets->m_frame = Application::Get().clock.FrameCount();
     AssetLoader& loader = AssetLoader::Get();
-    loader.Add(load);
+    loader.Add(assets);
     const Found found = Find(key, "");
     if (found.entry) {
-        for (const auto& [name, needed] : Needs(key, found)) {
+        for (const auto& [name, needed] : NeededEntries(key, found)) {
             const std::string& kind = needed.entry->kind;
             const AssetKinds::Entry* entry = AssetKinds::FindFirst(kind);
             if (entry && kind != "scene" && kind != "template")
-                load->m_jobs.push_back(AssetJob::For(name, entry, FileOf(needed)));
+                assets->m_jobs.push_back(AssetJob::FindOrCreate(name, entry, FileOf(needed)));
         }
     }
-    if (load->m_jobs.empty()) load->End(LoadStatus::Succeeded);
-    for (const auto& needed : load->m_jobs) loader.Fetch(*needed);
-    return load;
+    if (assets->m_jobs.empty()) assets->End(LoadStatus::Succeeded);
+    for (const auto& needed : assets->m_jobs) loader.FetchFile(*needed);
+    return assets;
 }
 
-std::shared_ptr<Loading> Catalog::Download(const std::string& key, const std::string& file) {
-    auto load = std::make_shared<Loading>();
+std::shared_ptr<LoadRequest> Catalog::Download(const std::string& key, const std::string& file) {
+    auto load = std::make_shared<LoadRequest>();
     load->m_needsAll = true;
     load->m_frame = Application::Get().clock.FrameCount();
     AssetLoader& loader = AssetLoader::Get();
@@ -233,20 +240,20 @@ std::shared_ptr<Loading> Catalog::Download(const std::string& key, const std::st
         return load;
     }
     bool complete = true;
-    for (const auto& [name, needed] : Needs(key, found)) {
-        load->m_jobs.push_back(AssetJob::For(name, nullptr, FileOf(needed)));
-        complete &= load->m_jobs.back()->Fetch()->file->OnDevice();
+    for (const auto& [name, needed] : NeededEntries(key, found)) {
+        load->m_jobs.push_back(AssetJob::FindOrCreate(name, nullptr, FileOf(needed)));
+        complete &= load->m_jobs.back()->GetFetch()->file->IsOnDevice();
     }
     if (complete) {
         load->End(LoadStatus::Succeeded);
     } else {
-        for (const auto& job : load->m_jobs) loader.Fetch(*job);
+        for (const auto& job : load->m_jobs) loader.FetchFile(*job);
     }
     return load;
 }
 
-std::shared_ptr<Loading> Catalog::LoadCatalog(const std::string& path) {
-    auto load = std::make_shared<Loading>();
+std::shared_ptr<LoadRequest> Catalog::LoadCatalog(const std::string& path) {
+    auto load = std::make_shared<LoadRequest>();
     load->m_frame = Application::Get().clock.FrameCount();
     AssetLoader::Get().Add(load);
     try {
@@ -263,11 +270,11 @@ std::shared_ptr<Loading> Catalog::LoadCatalog(const std::string& path) {
 void Catalog::ClearCached(const std::string& key, const std::string& file) {
     const Found found = Find(key, file);
     if (!found.entry) return;
-    for (const auto& [name, needed] : Needs(key, found)) FileOf(needed)->ClearCached();
+    for (const auto& [name, needed] : NeededEntries(key, found)) FileOf(needed)->ClearCached();
 }
 
 bool Catalog::ClearDownloads() {
-    return Guarded("Clearing the downloads", [] { files::Remove(AssetFile::CacheFolder()); });
+    return CatchAndLog("Deleting downloaded assets", [] { files::Remove(AssetFile::CacheFolder()); });
 }
 
 }  // namespace engine

@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "engine/assets/Loading.h"
+#include "engine/assets/LoadRequest.h"
 #include "engine/base/Event.h"
 
 namespace engine {
@@ -15,38 +15,47 @@ class AssetFile;
 class CatalogFile;
 struct CatalogEntry;
 
-/// Finds things by key: templates, texts, textures, scenes and all other kinds of AssetKinds.h.
+/// Loads assets by key: templates, texts, textures, scenes and all other kinds in AssetKinds.
 ///
-/// There are two: the internal one for what belongs to the client, and the shared one for packages of worlds,
-/// which also has whatever the internal one has and it doesn't. Each reads its "settings.json" and
-/// "catalog.json" when it is first asked; without a transform those are the shipped ones. content/README.md
-/// describes the files. Main thread only, between assets::Start() and the application's end.
+/// There are two catalogs. OfClient() has the client's own assets. OfSpace() has the assets of the current
+/// space's package, and looks up all other keys in OfClient(). At start, and at the first request after
+/// Clear(), each catalog reads "settings.json" and the catalog file that it names, usually "catalog.json".
+/// These are the shipped files, unless a LocationTransform replaces their paths. content/README.md describes
+/// them.
+///
+/// Use catalogs on the main thread only, between assets::Start() and the end of the application.
 class Catalog {
 public:
-    static Catalog& Shared();
-    static Catalog& Internal();
-    /// Raised with the place of each file, of either catalog, that is needed and can't be read, or isn't what
-    /// its catalog says. Whoever has brought it here may bring it again.
-    static Event<const std::string&>& Unreadable();
+    static Catalog& OfSpace();
+    static Catalog& OfClient();
+    /// Raised when a file of either catalog is needed but can't be loaded, or doesn't match its size or
+    /// checksum in the catalog. The argument is the file's location, so that a listener can have it
+    /// downloaded again.
+    static Event<const std::string&>& OnUnreadableFile();
 
-    // --- Where things are
+    // --- File locations
 
-    /// Turns the location of a file, an address or a path, into the one to read. The transforms run in the
-    /// order added over every location, the catalog's own files included.
-    using Transform = Delegate<std::string(const std::string& location)>;
-    void AddTransform(Transform transform) { m_transforms.push_back(std::move(transform)); }
-    /// Takes away the last equal one; none is no mistake.
-    void RemoveTransform(const Transform& transform);
+    /// Changes where a file is read: gets the file's location, which is a URL or a path, and returns the
+    /// location to read instead. All transforms run in the order in which they were added, for each location
+    /// in a catalog, for "settings.json" and for the catalog file.
+    using LocationTransform = Delegate<std::string(const std::string& location)>;
+    void AddLocationTransform(LocationTransform transform) { m_transforms.push_back(std::move(transform)); }
+    /// Removes a transform that equals `transform`; if there are several, the one added last. Does nothing if
+    /// there is none.
+    void RemoveLocationTransform(const LocationTransform& transform);
 
-    /// The package below the persistent data whose files stand in for shipped ones of the same path, unless
-    /// `useLocal` says that only shipped ones count.
+    /// Sets the downloaded package of this catalog. Its files replace shipped files with the same path.
+    /// `folder` is relative to folders::Persistent(). If `folder` is empty or `useLocal` is true, only
+    /// shipped files are used.
     void SetPackage(const std::string& folder, bool useLocal);
-    /// Forgets all catalog files; the next request reads the own one again. What is loaded stays.
+    /// Forgets all catalog files, including those from LoadCatalog(). The next request reads "settings.json"
+    /// again, and the catalog file that it names. Assets that are already loaded stay loaded.
     void Clear();
-    /// Back to the start: no package, and the own file as the transforms lead to it now.
+    /// Forgets the package and all catalog files, but keeps the location transforms. Then reads
+    /// "settings.json" again, and the catalog file that it names.
     void Reset();
 
-    // --- Loading. `file` names a file given to LoadCatalog() whose keys come before all others.
+    // --- Loading. `file`: path of a file from LoadCatalog(), whose keys are looked up before all others.
 
     template <typename T>
     std::shared_ptr<AssetLoad<T>> LoadAsset(const std::string& key, const std::string& file = {}) {
@@ -54,25 +63,28 @@ public:
         Begin(load, key, typeid(T), file);
         return load;
     }
-    /// A new object below `parent`, in local placement, or at the root of the active scene. Fails when the
-    /// parent is gone by then.
+    /// Loads a template and creates an object from it below `parent`, placed relative to the parent. If
+    /// `parent` is null, the object goes to the root of the active scene. Fails if `parent` has been
+    /// destroyed before the template is loaded.
     std::shared_ptr<InstanceLoad> Instantiate(const std::string& key, SceneObject* parent = nullptr,
                                               const std::string& file = {});
-    /// Destroys the object, and lets go of its template with the last one.
+    /// Destroys an object from Instantiate(). Its template is freed with the last object made from it.
     void ReleaseInstance(SceneObject* instance);
-    /// Without `activate` it is read but not opened; see SceneLoad::Activate().
+    /// Loads a scene and opens it. If `activate` is false, the scene stays closed until
+    /// SceneLoad::Activate().
     std::shared_ptr<SceneLoad> LoadScene(const std::string& key, SceneMode mode, bool activate = true);
-    /// Loads ahead what a scene needs: pictures, models and all else but templates, whose components may come with a
-    /// module that isn't there yet.
-    std::shared_ptr<Preparation> Prepare(const std::string& key);
-    /// Brings everything that the key needs onto the device. Done at once when all is there.
-    std::shared_ptr<Loading> Download(const std::string& key, const std::string& file = {});
-    /// Adds the keys of a local file; a file that was added before is read anew.
-    std::shared_ptr<Loading> LoadCatalog(const std::string& path);
+    /// Preloads the assets that a scene needs, such as textures and models. Templates are left out, because
+    /// their components may belong to a code module that isn't loaded yet.
+    std::shared_ptr<PreloadedAssets> Preload(const std::string& key);
+    /// Downloads the files of the asset `key` and of all assets that it needs. Succeeds at once if they are
+    /// on the device.
+    std::shared_ptr<LoadRequest> Download(const std::string& key, const std::string& file = {});
+    /// Adds the keys of another catalog file on this device. If the file was added before, it's read again.
+    std::shared_ptr<LoadRequest> LoadCatalog(const std::string& path);
 
-    /// Deletes the downloaded files that the key needs.
+    /// Deletes the downloaded files of the asset `key` and of all assets that it needs.
     void ClearCached(const std::string& key, const std::string& file = {});
-    /// Deletes all downloaded files of both catalogs. False when some could not be deleted.
+    /// Deletes all downloaded files of both catalogs. Returns false if some can't be deleted.
     static bool ClearDownloads();
 
 private:
@@ -81,7 +93,8 @@ private:
     friend class SceneLoad;
 
     struct Found {
-        /// The one that knows where the file is.
+        /// The catalog that contains `entry`. Its package and location transforms determine where the entry's
+        /// file is.
         const Catalog* catalog = nullptr;
         std::shared_ptr<const CatalogFile> file;
         const CatalogEntry* entry = nullptr;
@@ -89,29 +102,32 @@ private:
 
     Catalog() = default;
 
-    void Begin(const std::shared_ptr<Loading>& load, const std::string& key, std::type_index type,
+    void Begin(const std::shared_ptr<LoadRequest>& load, const std::string& key, std::type_index type,
                const std::string& file);
     Found Find(const std::string& key, const std::string& file);
-    /// All that the key needs, dependencies first and the key itself last.
-    std::vector<std::pair<std::string, Found>> Needs(const std::string& key, const Found& found);
-    /// Where an entry's file may be, best place first.
+    /// Returns the entries of the asset `key` and of all assets that it needs, each with its key.
+    /// Dependencies come first, `key` comes last.
+    std::vector<std::pair<std::string, Found>> NeededEntries(const std::string& key, const Found& found);
+    /// FileOf() returns the file of a catalog entry. LocationsOf() returns the places where this file may be,
+    /// in the order in which to try them.
     static std::unique_ptr<AssetFile> FileOf(const Found& found);
-    std::vector<std::string> PlacesOf(const Found& found) const;
-    /// None when the key is unknown here; throws when it's of another kind.
+    std::vector<std::string> LocationsOf(const Found& found) const;
+    /// Returns the job that loads the asset `key`, or null if no catalog has this key. Throws if the asset
+    /// isn't of this type.
     std::shared_ptr<AssetJob> JobFor(const std::string& key, std::type_index type, const std::string& file);
 
-    void ReadOwn();
+    void ReadOwnCatalog();
     std::string TransformLocation(std::string location) const;
-    void Keep(const Ref<SceneObject>& instance, const Asset<Template>& source);
+    void RegisterInstance(const Ref<SceneObject>& instance, const Asset<Template>& source);
 
-    std::vector<Transform> m_transforms;
-    /// The folder with its last slash; empty when only shipped files count.
+    std::vector<LocationTransform> m_transforms;
+    /// Folder of the package from SetPackage(), ending in a slash. Empty if only shipped files are used.
     std::string m_package;
     std::shared_ptr<const CatalogFile> m_own;
     bool m_ownRead = false;
-    /// In the order added.
+    /// Catalog files from LoadCatalog(), in the order in which they were added.
     std::vector<std::shared_ptr<const CatalogFile>> m_further;
-    /// Keeps templates for as long as their instances live.
+    /// Objects from Instantiate() and their templates, which stay loaded while the objects exist.
     std::unordered_map<Ref<SceneObject>, Asset<Template>> m_instances;
     size_t m_instanceLimit = 64;
 };

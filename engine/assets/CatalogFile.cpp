@@ -14,32 +14,34 @@ namespace {
 
 constexpr int KnownFormat = 1;
 
-/// The text becomes the name of a file in the cache.
+/// Returns whether `text` is a valid checksum. Other texts must be rejected, because the checksum is used as
+/// a file name in the cache.
 bool IsSha256(const std::string& text) {
     return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == text.npos;
 }
 
 CatalogEntry ReadEntry(const JsonData& data) {
     CatalogEntry entry = FromJson<CatalogEntry>(data);
-    if (entry.kind.empty() || entry.url.empty()) throw JsonError("kind and url are needed");
+    if (entry.kind.empty() || entry.url.empty()) throw JsonError("\"kind\" or \"url\" is missing");
     if (!entry.sha256.empty() && !IsSha256(entry.sha256))
-        throw JsonError("sha256: 64 small hexadecimal digits are needed");
+        throw JsonError("sha256 must have 64 lower-case hexadecimal digits");
     return entry;
 }
 
 }  // namespace
 
-bool CatalogEntry::Relative() const { return !url.starts_with('/') && url.find("://") == url.npos; }
+bool CatalogEntry::HasRelativeUrl() const { return !url.starts_with('/') && url.find("://") == url.npos; }
 
 std::shared_ptr<const CatalogFile> CatalogFile::Read(const std::string& path) {
     const JsonData data = JsonData::Parse(files::Read(path));
-    if (data.At("format").AsInt() != KnownFormat) throw JsonError("the catalog has another format");
+    if (data.At("format").AsInt() != KnownFormat)
+        throw JsonError("this client doesn't know the format of the catalog");
     auto file = std::make_shared<CatalogFile>();
     file->m_path = path;
     for (const JsonData& entry : data.At("entries").Elements()) {
         const std::string key = entry.IsObject() ? entry.GetValue("key", "") : "";
         try {
-            if (key.empty()) throw JsonError("a key is needed");
+            if (key.empty()) throw JsonError("\"key\" is missing");
             file->m_entries[key] = ReadEntry(entry);
         } catch (const JsonError& error) {
             LogError("{0}: \"{1}\": {2}", path, key, error.what());

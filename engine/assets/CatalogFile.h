@@ -9,30 +9,31 @@
 
 namespace engine {
 
-/// Where a thing is and what it needs.
+/// An asset in a catalog: where its file is, and what it needs.
 struct CatalogEntry {
     std::string kind;
-    /// An address, an absolute path, or a path beside the catalog's file.
+    /// An address, an absolute path, or a path relative to the catalog file's folder.
     std::string url;
-    /// 0 and empty when the catalog doesn't say.
+    /// `size`: the file's size in bytes, or 0 if the catalog doesn't give it. `sha256`: the file's checksum,
+    /// or empty.
     uint64_t size = 0;
     std::string sha256;
-    /// Keys of what is loaded before it.
+    /// Keys of the assets that this one needs. They are loaded first.
     std::vector<std::string> deps;
 
-    bool Relative() const;
+    bool HasRelativeUrl() const;
 };
 
-/// The keys of one "catalog.json".
+/// The entries of a "catalog.json", by key.
 class CatalogFile {
 public:
-    /// Throws a FileError or a JsonError. A damaged entry is logged and left out.
+    /// Reads a catalog file. Throws a FileError or a JsonError. Invalid entries are logged and left out.
     static std::shared_ptr<const CatalogFile> Read(const std::string& path);
 
     const std::string& Path() const { return m_path; }
     std::string Folder() const { return m_path.substr(0, m_path.rfind('/')); }
     const CatalogEntry* Find(const std::string& key) const;
-    /// All keys that begin so, in order.
+    /// Returns all keys that begin with `start`, sorted.
     std::vector<std::string> KeysBelow(std::string_view start) const;
 
 private:

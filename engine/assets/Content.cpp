@@ -36,15 +36,17 @@ void assets::Start(Application& application) {
     RegisterKinds();
     FieldReader::SetAssetLoader(&AssetLoader::LoadField);
     const auto loader = std::make_shared<AssetLoader>();
-    // Before any transform: until it's cleared, each catalog has what was shipped.
-    loader->shared.Reset();
-    loader->internal.Reset();
-    application.AddStep(FrameMoment::Devices, [loader] { loader->Step(); });
+    // Read the shipped catalog files now, before other code adds location transforms. Each catalog uses these
+    // files until its first Clear().
+    loader->spaceCatalog.Reset();
+    loader->clientCatalog.Reset();
+    application.AddStep(FrameMoment::Devices, [loader] { loader->Update(); });
 }
 
 std::shared_ptr<SceneLoad> LoadScene(const std::string& name, SceneMode mode) {
-    auto load = Catalog::Internal().LoadScene(name, mode);
-    // Damage is reported where it's found; nobody else would tell of a wrong name.
+    auto load = Catalog::OfClient().LoadScene(name, mode);
+    // If the request has failed already, the name is wrong, and nothing else logs that. Later errors, such as
+    // a damaged file, are logged by the request itself.
     if (load->Status() == LoadStatus::Failed) LogError("The scene can't be opened: {0}", load->Error());
     return load;
 }

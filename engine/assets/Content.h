@@ -9,15 +9,15 @@ namespace engine {
 
 class Application;
 
-/// Opens a scene of the client's own content by name.
+/// Loads a scene of the client's own content by name, and opens it.
 ///
 ///     co_await LoadScene("Welcome", SceneMode::Single);
 std::shared_ptr<SceneLoad> LoadScene(const std::string& name, SceneMode mode);
 
 namespace assets {
 
-/// Gives the application its two catalogs, and scene data their {"asset": key} fields. They end with the
-/// application.
+/// Creates Catalog::OfSpace() and Catalog::OfClient(), and lets scene data refer to assets by {"asset": key}.
+/// The catalogs are destroyed with the application.
 void Start(Application& application);
 
 }  // namespace assets

@@ -12,15 +12,15 @@ namespace engine {
 
 namespace {
 
-/// The list that the build writes; none when nothing was shipped.
-const CatalogFile* ShippedList() {
+/// Returns the catalog file that the build writes for all resources, or null if it's missing or damaged.
+const CatalogFile* ResourceCatalog() {
     static auto& list = *new std::shared_ptr<const CatalogFile>;
     static auto& read = *new std::string;
     const std::string path = folders::Content() + "/resources.json";
     if (path != read) {
         read = path;
         list = nullptr;
-        Guarded(path, [&] { list = CatalogFile::Read(path); });
+        CatchAndLog(path, [&] { list = CatalogFile::Read(path); });
     }
     return list.get();
 }
@@ -28,38 +28,38 @@ const CatalogFile* ShippedList() {
 }  // namespace
 
 std::shared_ptr<AssetJob> Resources::JobFor(const std::string& path, std::type_index type) {
-    const CatalogFile* list = ShippedList();
+    const CatalogFile* list = ResourceCatalog();
     if (!list) return nullptr;
     const CatalogEntry* entry = list->Find(path + "@" + Settings::Get().profile);
     if (!entry) entry = list->Find(path);
     const AssetKinds::Entry* kind = entry ? AssetKinds::Find(entry->kind, type) : nullptr;
     if (!kind) return nullptr;
     const std::string place = list->Folder() + "/" + entry->url;
-    return AssetJob::For(
-        path, kind,
-        std::make_unique<AssetFile>(place, std::vector{place}, entry->size, entry->sha256));
+    return AssetJob::FindOrCreate(
+        path, kind, std::make_unique<AssetFile>(place, std::vector{place}, entry->size, entry->sha256));
 }
 
 std::any Resources::Find(const std::string& path, std::type_index type) {
     std::any asset;
-    Guarded("\"" + path + "\"", [&] {
-        if (const auto job = JobFor(path, type)) asset = job->Take();
+    CatchAndLog("\"" + path + "\"", [&] {
+        if (const auto job = JobFor(path, type)) asset = job->GetAsset();
     });
     return asset;
 }
 
-void Resources::Begin(const std::shared_ptr<Loading>& load, const std::string& path, std::type_index type) {
+void Resources::Begin(const std::shared_ptr<LoadRequest>& load, const std::string& path,
+                      std::type_index type) {
     AssetLoader& loader = AssetLoader::Get();
     load->m_frame = Application::Get().clock.FrameCount();
     loader.Add(load);
     const auto job = JobFor(path, type);
-    if (!job) return load->End(LoadStatus::Failed, "Nothing is built in as \"" + path + "\"");
+    if (!job) return load->End(LoadStatus::Failed, "There is no resource \"" + path + "\"");
     load->m_jobs.push_back(job);
-    loader.Fetch(*job);
+    loader.FetchFile(*job);
 }
 
 std::vector<std::string> Resources::List(const std::string& folder, std::type_index type) {
-    const CatalogFile* list = ShippedList();
+    const CatalogFile* list = ResourceCatalog();
     std::vector<std::string> paths = list ? list->KeysBelow(folder + "/") : std::vector<std::string>();
     std::erase_if(paths, [&](const std::string& path) {
         return path.find('@') != std::string::npos || !AssetKinds::Find(list->Find(path)->kind, type);

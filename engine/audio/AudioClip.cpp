@@ -33,12 +33,12 @@ void AudioClip::Read(size_t frame, std::span<float> samples) const {
 namespace {
 
 [[noreturn]] void Refuse(const std::string& reason) {
-    throw InvalidArgumentError("The sound can't be used: " + reason);
+    throw InvalidArgumentError("Can't read the WAV data: " + reason);
 }
 
 template <typename T>
 T NumberAt(std::string_view bytes, size_t place) {
-    if (place + sizeof(T) > bytes.size()) Refuse("it is cut short");
+    if (place + sizeof(T) > bytes.size()) Refuse("it is truncated");
     T number;
     std::memcpy(&number, bytes.data() + place, sizeof number);
     return number;
@@ -49,8 +49,9 @@ struct WavFormat {
     uint32_t rate = 0;
 };
 
-/// As loud as whole numbers can be. A single sample that is no number would silence the mixer for good.
-float Bearable(float sample) { return std::isfinite(sample) ? std::clamp(sample, -1.0f, 1.0f) : 0; }
+/// Limits a sample to the range from -1 to 1, and replaces NaN and infinity with 0: a single NaN would
+/// silence the mixer for good.
+float Sanitized(float sample) { return std::isfinite(sample) ? std::clamp(sample, -1.0f, 1.0f) : 0; }
 
 float SampleAt(std::string_view data, size_t place, const WavFormat& format) {
     switch (format.bits) {
@@ -63,7 +64,7 @@ float SampleAt(std::string_view data, size_t place, const WavFormat& format) {
             return static_cast<float>(high * 65536 + NumberAt<uint16_t>(data, place)) / 8388608;
         }
         default:
-            return format.kind == 3 ? Bearable(NumberAt<float>(data, place))
+            return format.kind == 3 ? Sanitized(NumberAt<float>(data, place))
                                     : static_cast<float>(NumberAt<int32_t>(data, place)) / 2147483648.0f;
     }
 }
@@ -72,7 +73,7 @@ float SampleAt(std::string_view data, size_t place, const WavFormat& format) {
 
 Asset<AudioClip> AudioClip::FromWav(std::string_view bytes, std::string name) {
     if (bytes.size() < 12 || bytes.substr(0, 4) != "RIFF" || bytes.substr(8, 4) != "WAVE")
-        Refuse("it is no WAV file");
+        Refuse("it doesn't begin with a WAV header");
     WavFormat format;
     std::string_view data;
     for (size_t place = 12; place + 8 <= bytes.size();) {
@@ -81,7 +82,7 @@ Asset<AudioClip> AudioClip::FromWav(std::string_view bytes, std::string name) {
         if (kind == "fmt ") {
             format = {NumberAt<uint16_t>(bytes, place + 8), NumberAt<uint16_t>(bytes, place + 10),
                       NumberAt<uint16_t>(bytes, place + 22), NumberAt<uint32_t>(bytes, place + 12)};
-            // The extended form says further on what it holds.
+            // 0xFFFE means that the header is an extended one, which has the actual format code further on.
             if (format.kind == 0xFFFE) format.kind = NumberAt<uint16_t>(bytes, place + 32);
         } else if (kind == "data") {
             data = bytes.substr(place + 8, size);
@@ -93,7 +94,7 @@ Asset<AudioClip> AudioClip::FromWav(std::string_view bytes, std::string name) {
     constexpr uint32_t HighestRate = 768000;
     if (!known || format.channels == 0 || format.channels > 8 || format.rate == 0 ||
         format.rate > HighestRate)
-        Refuse("it is of an unknown kind");
+        Refuse("its sample format isn't supported");
     const size_t width = format.bits / 8u, count = data.size() / width / format.channels * format.channels;
     std::vector<float> samples(count);
     for (size_t i = 0; i < count; ++i) samples[i] = SampleAt(data, i * width, format);
@@ -103,7 +104,7 @@ Asset<AudioClip> AudioClip::FromWav(std::string_view bytes, std::string name) {
     return clip;
 }
 
-std::string WavHead(int channels, int rate, size_t frames) {
+std::string WavHeader(int channels, int rate, size_t frames) {
     std::string bytes;
     const auto add = [&](auto number) {
         bytes.append(reinterpret_cast<const char*>(&number), sizeof number);
@@ -132,7 +133,7 @@ void AddWavSamples(std::string& bytes, std::span<const float> samples) {
 }
 
 std::string AudioClip::ToWav() const {
-    std::string bytes = WavHead(m_channels, m_rate, Frames());
+    std::string bytes = WavHeader(m_channels, m_rate, Frames());
     AddWavSamples(bytes, m_samples);
     return bytes;
 }

@@ -17,7 +17,7 @@ AudioSource::~AudioSource() = default;
 
 void AudioSource::SetClip(Asset<AudioClip> value) {
     if (value == clip) return;
-    Silence();
+    FadeOut();
     clip = std::move(value);
 }
 
@@ -31,12 +31,12 @@ void AudioSource::PlayStream(std::shared_ptr<SoundStream> stream) {
 
 void AudioSource::Stop() {
     ++m_stops;
-    Silence();
+    FadeOut();
 }
 
-void AudioSource::Silence() {
+void AudioSource::FadeOut() {
     m_voice->start = 0;
-    if (Mixer* mixer = Mixer::Get()) mixer->Silence(*this);
+    if (Mixer* mixer = Mixer::Get()) mixer->FadeOut(*this);
 }
 
 bool AudioSource::IsPlaying() const {
@@ -47,9 +47,9 @@ bool AudioSource::IsPlaying() const {
     return state == AL_PLAYING;
 }
 
-float AudioSource::Position() const {
+float AudioSource::Time() const {
     if (m_voice->stream) {
-        const float heard = m_voice->start + static_cast<float>(m_voice->stream->Heard());
+        const float heard = m_voice->start + static_cast<float>(m_voice->stream->HeardSeconds());
         return m_voice->clip ? std::fmod(heard, static_cast<float>(m_voice->clip->Length())) : heard;
     }
     if (!IsPlaying()) return m_voice->start;
@@ -58,7 +58,7 @@ float AudioSource::Position() const {
     return seconds;
 }
 
-void AudioSource::SetPosition(float seconds) {
+void AudioSource::SetTime(float seconds) {
     m_voice->start = seconds;
     if (m_voice->stream && m_voice->clip) return Play();
     if (!m_voice->stream && IsPlaying()) alSourcef(m_voice->source, AL_SEC_OFFSET, seconds);
@@ -114,7 +114,7 @@ void Start(Application& application) {
         Microphone::SetDevices({MicrophoneFromClip(AudioClip::FromWav(files::Read(file), "File"))});
     }
     application.AddStep(FrameMoment::Devices,
-                        [&application] { Microphone::Step(application.clock.UnscaledFrameTime()); });
+                        [&application] { Microphone::Update(application.clock.UnscaledFrameTime()); });
 }
 
 void Stop() { Mixer::Stop(); }
@@ -123,9 +123,9 @@ void Play(std::shared_ptr<SoundStream> stream) {
     if (Mixer* mixer = Mixer::Get()) mixer->Play(std::move(stream));
 }
 
-void BeginRecording() { Mixer::Get()->BeginRecording(); }
+void BeginOutputRecording() { Mixer::Get()->BeginRecording(); }
 
-Asset<AudioClip> EndRecording() {
+Asset<AudioClip> EndOutputRecording() {
     const std::vector<float> samples = Mixer::Get()->EndRecording();
     Asset<AudioClip> clip =
         Asset<AudioClip>::Make("Recording", samples.size() / Mixer::Channels, Mixer::Channels, Mixer::Rate);

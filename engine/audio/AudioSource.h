@@ -10,40 +10,45 @@ namespace engine {
 
 class Application;
 
-/// Plays a clip from its object's place, or, when it isn't spatial, from everywhere alike.
+/// Plays a clip at its object's position, or without a position if `spatial` is false.
 ///
-/// Time runs on without a sound card: a clip that doesn't loop ends after its length. A new clip replaces the
-/// one that plays. Sound falls off with the distance from the listener.
+/// A spatial source gets quieter with the distance from the listener. SetClip() stops the clip that is
+/// playing. Without a sound card, clips still play in real time, so a clip that doesn't loop ends after its
+/// length.
 class AudioSource : public Component {
 public:
     bool loop = false;
     bool playOnEnable = false;
     bool spatial = true;
-    /// As loud as ever while the listener's volume is low.
-    bool ignoresListener = false;
-    /// Metres up to which a spatial source is at its loudest, and beyond which it gets no quieter.
+    /// Whether AudioListener::Volume() has no effect on this source.
+    bool ignoresListenerVolume = false;
+    /// Distances from the listener in metres. A spatial source has its full volume up to `nearDistance`, and
+    /// gets no quieter beyond `farDistance`.
     float nearDistance = 1, farDistance = 50;
-    /// Metres from its place to its edge. Up close, a wide one sounds from all around.
+    /// Radius of the source in metres. Close to a large source, the sound comes from all around.
     float radius = 0;
 
     const Asset<AudioClip>& Clip() const { return clip; }
     void SetClip(Asset<AudioClip> value);
     float Volume() const { return volume; }
-    /// 0 to 1.
+    /// Sets the volume, from 0 to 1.
     void SetVolume(float value) { volume = value; }
 
-    /// From the set position. Starts over when it plays already.
+    /// Plays the clip from the position set by SetTime(), by default from its beginning. Restarts the
+    /// clip if it's already playing.
     void Play();
-    /// In place of a clip that plays. Ends with the stream, with Stop() and when this is disabled.
+    /// Plays `stream` instead of the clip, until the stream ends, Stop() is called or this component is
+    /// disabled.
     void PlayStream(std::shared_ptr<SoundStream> stream);
-    /// Goes back to the beginning. Harmless on a silent source.
+    /// Stops playing and goes back to the beginning. Can also be called when nothing plays.
     void Stop();
-    /// How often it was stopped. Who loads a sound first sees by it whether the sound is still wanted.
-    uint32_t Stops() const { return m_stops; }
+    /// Returns how often Stop() has been called. Code that loads a sound and then plays it compares this
+    /// number before and after loading. If the number has changed, the sound isn't wanted any more.
+    uint32_t StopCount() const { return m_stops; }
     bool IsPlaying() const;
-    /// Seconds from the clip's beginning.
-    float Position() const;
-    void SetPosition(float seconds);
+    /// Returns the position in seconds from the clip's beginning.
+    float Time() const;
+    void SetTime(float seconds);
 
     BOOST_DESCRIBE_CLASS(AudioSource, (Component),
                          (loop, playOnEnable, spatial, nearDistance, farDistance, radius, Play, Stop),
@@ -61,16 +66,18 @@ protected:
 private:
     friend class Mixer;
     struct Voice;
-    void Silence();
+    void FadeOut();
 
     std::unique_ptr<Voice> m_voice;
     uint32_t m_stops = 0;
 };
 
-/// Where the user hears from; usually on the main camera. The last one enabled counts.
+/// The point from which the user hears the scene, usually on the main camera. If several listeners are
+/// enabled, the one that was enabled last is used.
 class AudioListener : public Component {
 public:
-    /// Of all sources, 0 to 1. Voice rooms have their own.
+    /// Returns the overall volume, from 0 to 1, by which the volume of each source is multiplied. Voice chat
+    /// has a volume of its own.
     static float Volume();
     static void SetVolume(float volume);
 
@@ -83,17 +90,17 @@ protected:
 
 namespace audio {
 
-/// Registers the component types and plays on the sound card, or in real time into nothing where there is
-/// none.
+/// Registers the component types and starts to play on the sound card. Without a card, sound is still mixed
+/// in real time, but not heard.
 void Start(Application& application);
 void Stop();
 
-/// Plays a stream that has no place, until it has ended.
+/// Plays a stream to its end, without a position in the scene.
 void Play(std::shared_ptr<SoundStream> stream);
 
-/// Keeps what is heard from now on; EndRecording gives it.
-void BeginRecording();
-Asset<AudioClip> EndRecording();
+/// Starts recording everything that is heard. EndOutputRecording() returns the recording.
+void BeginOutputRecording();
+Asset<AudioClip> EndOutputRecording();
 
 }  // namespace audio
 

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int CaptureRate = 48000;
 
-bool SoundServerHangs() { return Mixer::Get() && Mixer::Get()->Hangs(); }
+bool SoundServerHangs() { return Mixer::Get() && Mixer::Get()->ServerHangs(); }
 
 /// One of the system's microphones, through OpenAL.
 class SystemMicrophone final : public MicrophoneDevice {
@@ -72,15 +72,15 @@ private:
     double m_owed = 0;
 };
 
-/// A microphone that is or was in use: one capture for all of its openings.
+/// An open microphone, shared by all recordings from it.
 struct Capture {
     std::shared_ptr<MicrophoneDevice> device;
     int rate = 0;
-    std::vector<std::shared_ptr<Recording>> openings;
+    std::vector<std::shared_ptr<Recording>> recordings;
 };
 
 struct State {
-    /// None: the system's.
+    /// The microphones from SetDevices(), or `std::nullopt` while the system's microphones are used.
     std::optional<std::vector<std::shared_ptr<MicrophoneDevice>>> given;
     std::vector<Capture> captures;
     std::vector<float> samples;
@@ -93,27 +93,31 @@ State& TheState() {
 
 std::vector<std::string> SystemNames() {
     static std::vector<std::string> names;
-    // A speaker that rests looks the same, so whoever asks first gets an answer.
+    // If the sound server seems to hang, return the names from an earlier call, because a request could
+    // block. If there are no names yet, ask the server anyway: the speaker may just be suspended.
     if (!names.empty() && SoundServerHangs()) return names;
     names.clear();
-    // Whoever has none asks again and again, and this answers without asking the sound server.
+    // Return early if there is no microphone, because callers then ask again and again. Unlike OpenAL, SDL
+    // finds this out without a request to the sound server.
     if (SDL_GetNumAudioDevices(1) == 0) return names;
     const char* list = alcGetString(nullptr, ALC_CAPTURE_DEVICE_SPECIFIER);
     for (; list && *list; list += names.back().size() + 1) names.emplace_back(list);
-    // The way to the system's first microphone is named also where there is none.
+    // Remove the system's default microphone if it's the only one: OpenAL lists it even if there is no
+    // microphone.
     if (names == std::vector<std::string>{"ALSA Default"}) names.clear();
-    // A sound server also lists what its speakers play, and offers that where there is no microphone.
+    // Remove monitors, which record what the speakers play. Sound servers list them as microphones, even if
+    // there is no real microphone.
     std::erase_if(names, [](const std::string& name) { return name.starts_with("Monitor of "); });
     return names;
 }
 
 std::shared_ptr<MicrophoneDevice> FindDevice(const std::string& name) {
     for (const Capture& capture : TheState().captures) {
-        if (capture.device->Name() == name && capture.device->Present()) return capture.device;
+        if (capture.device->Name() == name && capture.device->IsConnected()) return capture.device;
     }
     if (!TheState().given) return std::make_shared<SystemMicrophone>(name);
     for (const auto& device : *TheState().given) {
-        if (device->Name() == name && device->Present()) return device;
+        if (device->Name() == name && device->IsConnected()) return device;
     }
     return nullptr;
 }
@@ -125,8 +129,8 @@ Recording::Recording(std::string device, bool loop, size_t frames, int rate)
       m_clip(Asset<AudioClip>::Make("Microphone", frames, 1, rate)),
       m_loop(loop) {}
 
-/// Brings the samples to the clip's rate on straight lines between them.
-void Recording::Take(const std::vector<float>& samples, int rate) {
+/// Converts the samples to the clip's rate by linear interpolation, and writes them to the clip.
+void Recording::Append(const std::vector<float>& samples, int rate) {
     m_converted.clear();
     const double step = static_cast<double>(rate) / m_clip->Rate();
     for (const float sample : samples) {
@@ -149,7 +153,7 @@ std::vector<std::string> Microphone::Devices() {
     if (!TheState().given) return SystemNames();
     std::vector<std::string> names;
     for (const auto& device : *TheState().given) {
-        if (device->Present()) names.push_back(device->Name());
+        if (device->IsConnected()) names.push_back(device->Name());
     }
     return names;
 }
@@ -176,27 +180,29 @@ std::shared_ptr<Recording> Microphone::Open(const std::string& name, bool loop, 
     }
     auto recording = std::make_shared<Recording>(
         device->Name(), loop, static_cast<size_t>(seconds) * static_cast<size_t>(rate), rate);
-    capture->openings.push_back(recording);
+    capture->recordings.push_back(recording);
     return recording;
 }
 
-void Microphone::Step(double seconds) {
+void Microphone::Update(double seconds) {
     State& state = TheState();
-    // What nobody needs any more is closed once the sound server answers.
+    // While the sound server hangs, microphones that aren't needed stay open, since closing them would block.
     const bool closes = !SoundServerHangs();
     for (Capture& capture : state.captures) {
         state.samples.clear();
-        if (capture.device->Present()) capture.device->Read(seconds, state.samples);
-        for (const auto& opening : capture.openings) {
-            if (!capture.device->Present()) opening->End();
-            if (opening->Running()) opening->Take(state.samples, capture.rate);
+        if (capture.device->IsConnected()) capture.device->Read(seconds, state.samples);
+        for (const auto& recording : capture.recordings) {
+            if (!capture.device->IsConnected()) recording->End();
+            if (recording->Running()) recording->Append(state.samples, capture.rate);
         }
-        // Nobody needs an opening that only the capture holds.
-        std::erase_if(capture.openings,
-                      [](const auto& opening) { return !opening->Running() || opening.use_count() == 1; });
-        if (closes && capture.openings.empty()) capture.device->End();
+        // Remove recordings that have ended or that no caller refers to any more.
+        std::erase_if(capture.recordings, [](const auto& recording) {
+            return !recording->Running() || recording.use_count() == 1;
+        });
+        if (closes && capture.recordings.empty()) capture.device->End();
     }
-    std::erase_if(state.captures, [&](const Capture& capture) { return closes && capture.openings.empty(); });
+    std::erase_if(state.captures,
+                  [&](const Capture& capture) { return closes && capture.recordings.empty(); });
 }
 
 void Microphone::SetDevices(std::vector<std::shared_ptr<MicrophoneDevice>> devices) {

@@ -9,41 +9,44 @@
 
 namespace engine {
 
-/// A microphone as hardware, a file or a test gives it: one stream of single samples.
+/// Where a microphone's sound comes from: hardware, a file or a test. Delivers a single channel.
 class MicrophoneDevice {
 public:
     virtual ~MicrophoneDevice() = default;
 
     virtual std::string Name() const = 0;
-    /// Samples a second; 0 and 0 for any.
+    /// LowestRate() and HighestRate() return the supported samples per second, or 0 if any rate will do.
     virtual int LowestRate() const { return 0; }
     virtual int HighestRate() const { return 0; }
-    /// False when it refuses. Called again after End.
+    /// Starts recording. Returns false if the microphone can't be opened. May be called again after End().
     virtual bool Begin(int rate) = 0;
     virtual void End() = 0;
-    /// Adds what has come in since the last call; `seconds` have passed.
+    /// Appends the samples that were recorded since the last call. `seconds`: time since that call.
     virtual void Read(double seconds, std::vector<float>& samples) = 0;
-    /// False once it is unplugged.
-    virtual bool Present() const { return true; }
+    /// Returns false once the microphone is unplugged. Always returns true for the system's microphones,
+    /// which just deliver no more samples when they are unplugged.
+    virtual bool IsConnected() const { return true; }
 };
 
-/// One opening of a microphone, with a clip of its own that fills while it records.
+/// One recording from a microphone, with a clip of its own that fills while the recording runs.
 class Recording {
 public:
     Recording(std::string device, bool loop, size_t frames, int rate);
 
     const Asset<AudioClip>& Clip() const { return m_clip; }
-    /// False after End(), at the end of a clip that doesn't loop, and without its microphone.
+    /// Returns whether the recording is still running. It ends with End(), when a clip that doesn't loop is
+    /// full, or when MicrophoneDevice::IsConnected() returns false.
     bool Running() const { return m_running; }
-    /// Where the next sample goes, in frames; the clip's length at the end of one that doesn't loop.
+    /// Returns the frame at which the next sample will be written. This is the clip's length when a clip that
+    /// doesn't loop is full.
     size_t Position() const { return m_position; }
-    /// The clip keeps what it has.
+    /// Stops recording. The clip keeps what has been recorded.
     void End() { m_running = false; }
 
 private:
     friend class Microphone;
 
-    void Take(const std::vector<float>& samples, int rate);
+    void Append(const std::vector<float>& samples, int rate);
 
     std::string m_device;
     Asset<AudioClip> m_clip;
@@ -54,26 +57,29 @@ private:
     bool m_loop, m_running = true;
 };
 
-/// The device's microphones. Several openings of one may run side by side, each with its own rate and length.
+/// Lists the system's microphones and records from them. Several recordings from the same microphone can run
+/// at once, each with its own rate and length.
 class Microphone {
 public:
-    /// May be empty, and change while the client runs.
+    /// Returns the names of all microphones. The list may be empty, and may change while the client runs.
     static std::vector<std::string> Devices();
     struct Rates {
         int lowest = 0, highest = 0;
     };
     static Rates RatesOf(const std::string& device);
-    /// The first one for an empty name. None when there is no such device or it refuses.
+    /// Starts a recording. If `device` is empty, the first microphone is used. Returns null if the microphone
+    /// doesn't exist or can't be opened.
     static std::shared_ptr<Recording> Open(const std::string& device, bool loop, int seconds, int rate);
 
-    /// Once a frame.
-    static void Step(double seconds);
+    /// Passes new samples on to the recordings. Call this once a frame.
+    static void Update(double seconds);
 
-    /// In place of the system's; for tests, and for the setting that feeds one from a file.
+    /// Replaces the system's microphones. For tests, and for Settings::microphone, which names a file to use
+    /// as input.
     static void SetDevices(std::vector<std::shared_ptr<MicrophoneDevice>> devices);
 };
 
-/// Says what a WAV file says, over and over.
+/// Returns a microphone whose input is the first channel of `clip`, repeated endlessly.
 std::shared_ptr<MicrophoneDevice> MicrophoneFromClip(Asset<AudioClip> clip);
 
 }  // namespace engine

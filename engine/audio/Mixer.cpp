@@ -15,7 +15,7 @@ namespace engine {
 namespace {
 std::unique_ptr<Mixer> g_mixer;
 
-/// A clip that is written while it plays.
+/// Streams the clip of a source, so that changes to the clip are heard while it plays.
 class ClipStream : public SoundStream {
 public:
     ClipStream(const AudioSource& source, float seconds)
@@ -42,28 +42,30 @@ private:
     size_t m_frame;
 };
 
-/// What the listener's own gain would do, but that also rules voice rooms, which other libraries play here.
+/// Returns `volume` multiplied by the listener's volume. OpenAL's own listener gain isn't used for this,
+/// since it would also affect voice chat, which other libraries play through the same OpenAL.
 float Gain(float volume) {
     return std::clamp(volume, 0.0f, 1.0f) * std::clamp(AudioListener::Volume(), 0.0f, 1.0f);
 }
 
-/// Seconds between two looks for a card.
-constexpr double Pause = 3;
+/// Seconds between two attempts to open a missing sound card.
+constexpr double RetryInterval = 3;
 
-void SaysNothing(const char*, int, const char*, int, const char*, ...) {}
+void IgnoreError(const char*, int, const char*, int, const char*, ...) {}
 
-/// Of what can't be opened the sound libraries would tell the terminal at length. The log has it in one line.
-void QuietLibraries() { setenv("ALSOFT_LOGLEVEL", "0", false); }
+/// Keeps OpenAL from printing long messages to the terminal when it can't open a device. OpenCard() logs one
+/// line instead.
+void DisableOpenALLog() { setenv("ALSOFT_LOGLEVEL", "0", false); }
 
 }  // namespace
 
 Mixer* Mixer::Get() { return g_mixer.get(); }
 
 void Mixer::Start(Application& application) {
-    QuietLibraries();
+    DisableOpenALLog();
     g_mixer = std::make_unique<Mixer>(application.clock);
     application.AddStep(FrameMoment::FrameEnd, [] {
-        if (g_mixer) g_mixer->Step();
+        if (g_mixer) g_mixer->Update();
     });
 }
 
@@ -78,26 +80,28 @@ Mixer::Mixer(const Clock& clock) : m_clock(clock) {
                                  ALC_FLOAT_SOFT,           ALC_FREQUENCY,   Rate,
                                  ALC_OUTPUT_LIMITER_SOFT,  ALC_TRUE,        0};
     m_context = m_device ? alcCreateContext(m_device, attributes) : nullptr;
-    if (!m_context || !m_render) throw std::runtime_error("The sound mixer can't be made");
+    if (!m_context || !m_render)
+        throw std::runtime_error("Can't create a loopback device of OpenAL Soft for the sound mixer");
     alcMakeContextCurrent(m_context);
     alDistanceModel(AL_INVERSE_DISTANCE_CLAMPED);
-    if (!Settings::Get().heard.empty()) OpenFile();
+    if (!Settings::Get().heard.empty()) OpenOutputFile();
     if (!Settings::Get().headless) OpenCard();
 }
 
 Mixer::~Mixer() {
-    // Closed, it would be waited for, and the process wouldn't end. Paused, it fetches no more.
-    if (Rests())
+    // Closing a sound card that no longer fetches samples would block, and the process wouldn't end. So only
+    // pause it, which keeps it from fetching samples later.
+    if (CardStalled())
         SDL_PauseAudioDevice(m_card, 1);
     else if (m_card)
         SDL_CloseAudioDevice(m_card);
-    Keep();
-    if (m_file.is_open() && !(m_file.seekp(0) << WavHead(Channels, Rate, m_fileFrames)).flush())
-        LogError("What was heard can't be written to {0}", Settings::Get().heard);
+    SaveMixed();
+    if (m_file.is_open() && !(m_file.seekp(0) << WavHeader(Channels, Rate, m_fileFrames)).flush())
+        LogError("Can't write the sound output to {0}", Settings::Get().heard);
     for (const Ref<AudioSource>& source : m_sources) {
-        if (source) Silence(*source);
+        if (source) FadeOut(*source);
     }
-    DropFaded(true);
+    FreeFadedVoices(true);
     m_streams.clear();
     alcMakeContextCurrent(nullptr);
     alcDestroyContext(m_context);
@@ -116,39 +120,42 @@ void Mixer::OpenCard() {
         mixer.m_lastFetch = mixer.m_clock.RealTime();
         mixer.Mix(reinterpret_cast<float*>(bytes), size / static_cast<int>(sizeof(float)) / Channels);
     };
-    snd_lib_error_set_handler(SaysNothing);
-    // Only once: the library counts to 255, and would then choose another way to the card.
+    snd_lib_error_set_handler(IgnoreError);
+    // Initialise SDL's audio only once, not in every attempt to open a card. SDL counts the initialisations
+    // in a byte, which overflows after 255 of them. SDL would then choose an audio driver again.
     if (SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0)
         m_card = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
     m_lastFetch = 0;
     m_opened = m_clock.RealTime();
     if (m_card)
         SDL_PauseAudioDevice(m_card, 0);
-    else if (m_nextLook == 0)
+    else if (m_nextRetry == 0)
         LogInfo("There is no sound card: {0}", SDL_GetError());
-    m_nextLook = m_card ? 0 : m_opened + Pause;
+    m_nextRetry = m_card ? 0 : m_opened + RetryInterval;
 }
 
-/// The sound server may end and begin anew, and plugs are pulled or come later.
-void Mixer::FollowCard() {
+/// Closes the sound card when it's gone, and tries to open one every few seconds until that succeeds. Sound
+/// servers may restart, and cards may be unplugged or plugged in at any time.
+void Mixer::ReopenLostCard() {
     const double now = m_clock.RealTime();
     if (m_card && SDL_GetAudioDeviceStatus(m_card) == SDL_AUDIO_STOPPED) {
         SDL_CloseAudioDevice(std::exchange(m_card, 0));
-        LogInfo("The sound card is gone");
-        m_nextLook = now + Pause;
+        LogInfo("The sound card has stopped working; the client keeps trying to open one");
+        m_nextRetry = now + RetryInterval;
     }
-    if (m_nextLook != 0 && now >= m_nextLook) OpenCard();
+    if (m_nextRetry != 0 && now >= m_nextRetry) OpenCard();
 }
 
-bool Mixer::Rests() const {
-    constexpr double Patience = 0.5;
-    return m_card && m_lastFetch > 0 && m_clock.RealTime() - m_lastFetch > Patience;
+bool Mixer::CardStalled() const {
+    constexpr double Timeout = 0.5;
+    return m_card && m_lastFetch > 0 && m_clock.RealTime() - m_lastFetch > Timeout;
 }
 
-bool Mixer::Hangs() const {
-    // A speaker that rests from the start takes the first samples, too.
+bool Mixer::ServerHangs() const {
+    // If the speaker is suspended, the card also stops fetching samples, but does so within a second after it
+    // was opened. So the sound server counts as hanging only if the card has fetched samples for longer.
     constexpr double Beginning = 1;
-    return Rests() && m_lastFetch - m_opened > Beginning;
+    return CardStalled() && m_lastFetch - m_opened > Beginning;
 }
 
 void Mixer::Mix(float* samples, int frames) {
@@ -156,19 +163,19 @@ void Mixer::Mix(float* samples, int frames) {
     ++m_pieces;
     if (const SceneObject* ears = m_filteredEars)
         RunFilters(ears, {samples, static_cast<size_t>(frames * Channels)}, Channels);
-    if (!m_keeps) return;
+    if (!m_saving) return;
     std::lock_guard lock(m_mutex);
     m_mixed.insert(m_mixed.end(), samples, samples + frames * Channels);
 }
 
-void Mixer::OpenFile() {
+void Mixer::OpenOutputFile() {
     m_file.open(Settings::Get().heard, std::ios::binary);
-    m_file << WavHead(Channels, Rate, 0);
-    m_keeps = true;
+    m_file << WavHeader(Channels, Rate, 0);
+    m_saving = true;
 }
 
-void Mixer::Keep() {
-    if (!m_keeps) return;
+void Mixer::SaveMixed() {
+    if (!m_saving) return;
     m_taken.clear();
     {
         std::lock_guard lock(m_mutex);
@@ -183,20 +190,20 @@ void Mixer::Keep() {
 }
 
 void Mixer::BeginRecording() {
-    Keep();
+    SaveMixed();
     m_recording = std::make_unique<std::vector<float>>();
-    m_keeps = true;
+    m_saving = true;
 }
 
 std::vector<float> Mixer::EndRecording() {
-    Keep();
-    m_keeps = m_file.is_open();
+    SaveMixed();
+    m_saving = m_file.is_open();
     const auto recording = std::exchange(m_recording, nullptr);
     return recording ? std::move(*recording) : std::vector<float>();
 }
 
 void Mixer::Remove(AudioSource& source) {
-    Silence(source);
+    FadeOut(source);
     std::erase(m_sources, Ref<AudioSource>(&source));
 }
 
@@ -205,35 +212,36 @@ void Mixer::Play(AudioSource& source) {
     if (!source.Clip() || source.Clip()->Frames() == 0) return;
     if (source.IsPlaying()) {
         const float start = voice.start;
-        Silence(source);
+        FadeOut(source);
         voice.start = start;
     }
     if (!voice.source) {
         alGenSources(1, &voice.source);
         alGenBuffers(1, &voice.buffer);
     }
-    Fill(source);
-    Place(source);
+    UploadClip(source);
+    UpdateSource(source);
     alSourcef(voice.source, AL_SEC_OFFSET, voice.start);
     alSourcePlay(voice.source);
-    if (alGetError() != AL_NO_ERROR) LogError("\"{0}\" can't be played", source.Clip()->name);
+    if (alGetError() != AL_NO_ERROR) LogError("OpenAL can't play the sound \"{0}\"", source.Clip()->name);
 }
 
-void Mixer::FollowClip(AudioSource& source) {
+void Mixer::StreamIfNeeded(AudioSource& source) {
     const AudioSource::Voice& voice = *source.m_voice;
     if (!voice.clip || voice.stream || !source.IsPlaying()) return;
     if (voice.version == voice.clip->Version() && !IsFiltered(source.Owner())) return;
-    const float start = source.Position();
+    const float start = source.Time();
     const AudioClip* clip = voice.clip;
-    // The stream goes on exactly there.
-    End(*source.m_voice);
+    // Free the voice without a fade-out, since the new stream continues the clip at exactly the same
+    // position.
+    FreeVoice(*source.m_voice);
     Play(source, std::make_shared<ClipStream>(source, start));
     source.m_voice->clip = clip;
     source.m_voice->start = start;
 }
 
 void Mixer::Play(AudioSource& source, std::shared_ptr<SoundStream> stream) {
-    Silence(source);
+    FadeOut(source);
     if (!stream || !source.ActiveAndEnabled()) return;
     AudioSource::Voice& voice = *source.m_voice;
     voice.stream = std::make_unique<StreamVoice>(std::move(stream), source.spatial);
@@ -241,29 +249,30 @@ void Mixer::Play(AudioSource& source, std::shared_ptr<SoundStream> stream) {
         if (!m_filters.empty()) RunFilters(object, samples, channels);
     };
     voice.source = voice.stream->Source();
-    Place(source);
-    voice.stream->Fill();
+    UpdateSource(source);
+    voice.stream->FillBuffers();
 }
 
 void Mixer::Play(std::shared_ptr<SoundStream> stream) {
     StreamVoice& voice = *m_streams.emplace_back(std::make_unique<StreamVoice>(std::move(stream), false));
     alSourcei(voice.Source(), AL_SOURCE_RELATIVE, true);
     alSourcef(voice.Source(), AL_GAIN, Gain(voice.Stream().Volume()));
-    voice.Fill();
+    voice.FillBuffers();
 }
 
 void Mixer::FillStreams() {
     for (const Ref<AudioSource>& source : m_sources) {
-        if (source && source->m_voice->stream && !source->m_voice->stream->Fill()) Silence(*source);
+        if (source && source->m_voice->stream && !source->m_voice->stream->FillBuffers()) FadeOut(*source);
     }
     std::erase_if(m_streams, [](const std::unique_ptr<StreamVoice>& voice) {
         alSourcef(voice->Source(), AL_GAIN, Gain(voice->Stream().Volume()));
-        return !voice->Fill();
+        return !voice->FillBuffers();
     });
 }
 
-/// Spatial sources need a single channel; others keep theirs and aren't placed.
-void Mixer::Fill(AudioSource& source) {
+/// Copies the source's clip into its buffer, unless the copy is up to date. For spatial sources, all channels
+/// are mixed into one, since OpenAL gives only single-channel sound a position.
+void Mixer::UploadClip(AudioSource& source) {
     AudioSource::Voice& voice = *source.m_voice;
     const AudioClip& clip = *source.Clip();
     if (voice.clip == &clip && voice.version == clip.Version()) return;
@@ -289,22 +298,23 @@ void Mixer::Fill(AudioSource& source) {
     alSourcei(voice.source, AL_BUFFER, static_cast<ALint>(voice.buffer));
 }
 
-void Mixer::Silence(AudioSource& source) {
+void Mixer::FadeOut(AudioSource& source) {
     AudioSource::Voice& voice = *source.m_voice;
     if (!voice.source) return;
     alSourcef(voice.source, AL_GAIN, 0);
-    // One piece may be on its way at this moment.
+    // Free the voice after two more calls of Mix(). The first may already be running on the sound card's
+    // thread, still with the old volume.
     m_faded.push_back({std::exchange(voice, {}), m_pieces + 2});
 }
 
-void Mixer::DropFaded(bool all) {
+void Mixer::FreeFadedVoices(bool all) {
     while (!m_faded.empty() && (all || m_pieces >= m_faded.front().end)) {
-        End(m_faded.front().voice);
+        FreeVoice(m_faded.front().voice);
         m_faded.pop_front();
     }
 }
 
-void Mixer::End(AudioSource::Voice& voice) {
+void Mixer::FreeVoice(AudioSource::Voice& voice) {
     if (!voice.stream) {
         alDeleteSources(1, &voice.source);
         alDeleteBuffers(1, &voice.buffer);
@@ -312,21 +322,22 @@ void Mixer::End(AudioSource::Voice& voice) {
     voice = {};
 }
 
-void Mixer::Place(AudioSource& source) {
+void Mixer::UpdateSource(AudioSource& source) {
     const ALuint voice = source.m_voice->source;
     const StreamVoice* stream = source.m_voice->stream.get();
     const float volume = source.Volume() * (stream ? stream->Stream().Volume() : 1);
-    alSourcef(voice, AL_GAIN, source.ignoresListener ? std::clamp(volume, 0.0f, 1.0f) : Gain(volume));
+    alSourcef(voice, AL_GAIN, source.ignoresListenerVolume ? std::clamp(volume, 0.0f, 1.0f) : Gain(volume));
     alSourcei(voice, AL_LOOPING, source.loop && !stream);
     alSourcei(voice, AL_SOURCE_RELATIVE, !source.spatial);
     alSourcef(voice, AL_REFERENCE_DISTANCE, source.nearDistance);
     alSourcef(voice, AL_MAX_DISTANCE, source.farDistance);
-    // OpenAL is right-handed: its z points back.
-    const Vector3 place = source.spatial ? source.Transform().Position() : Vector3{};
-    alSource3f(voice, AL_POSITION, place.x, place.y, -place.z);
-    // OpenAL would leave one ear without what is narrow and at the side, which nobody likes to hear for long.
+    // Negate z, because OpenAL's coordinates are right-handed: its z axis points backwards.
+    const Vector3 position = source.spatial ? source.Transform().Position() : Vector3{};
+    alSource3f(voice, AL_POSITION, position.x, position.y, -position.z);
+    // OpenAL plays a small source at the side in one ear only, which is unpleasant to hear for long. With a
+    // radius that grows with the distance, both ears hear the source.
     constexpr float Width = 0.95f;
-    const float least = source.spatial ? Width * Distance(place, m_ears) : 0;
+    const float least = source.spatial ? Width * Distance(position, m_ears) : 0;
     alSourcef(voice, AL_SOURCE_RADIUS, std::max(source.radius, least));
 }
 
@@ -347,7 +358,7 @@ bool Mixer::IsFiltered(const SceneObject& object) const {
                                [&](const Filter& entry) { return &entry.self->Owner() == &object; });
 }
 
-void Mixer::ReadyFilters() {
+void Mixer::ActivateFilters() {
     if (m_filters.empty()) {
         m_filteredEars = nullptr;
         return;
@@ -363,15 +374,15 @@ void Mixer::RunFilters(const SceneObject* object, std::span<float> samples, int 
     for (size_t i = 0; i < m_filters.size(); ++i) {
         const auto [filter, self, ready] = m_filters[i];
         if (ready && &self->Owner() == object)
-            Guarded(self->Type().Name(), [&] { filter->OnSound(samples, channels); });
+            CatchAndLog(self->Type().Name(), [&] { filter->OnSound(samples, channels); });
     }
 }
 
-void Mixer::Step() {
-    FollowCard();
-    DropFaded(Rests());
+void Mixer::Update() {
+    ReopenLostCard();
+    FreeFadedVoices(CardStalled());
     std::erase_if(listeners, [](const Ref<AudioListener>& listener) { return !listener; });
-    ReadyFilters();
+    ActivateFilters();
     if (!listeners.empty()) {
         const Transform& ears = listeners.back()->Transform();
         const Vector3 forward = ears.Forward(), up = ears.Up();
@@ -382,15 +393,16 @@ void Mixer::Step() {
     }
     for (const Ref<AudioSource>& source : m_sources) {
         if (!source || !source->m_voice->source) continue;
-        FollowClip(*source);
-        Place(*source);
+        StreamIfNeeded(*source);
+        UpdateSource(*source);
     }
     if (m_card) {
         FillStreams();
-        return Keep();
+        return SaveMixed();
     }
     m_owed += static_cast<double>(m_clock.UnscaledFrameTime()) * Rate;
-    // A long frame in pieces, as streams aren't read far ahead.
+    // Mix the sound of a long frame in pieces, and fill the streams after each piece, because they are read
+    // only a little ahead.
     constexpr int Longest = Rate / 10;
     m_scratch.resize(static_cast<size_t>(Longest * Channels));
     while (m_owed >= 1) {
@@ -399,7 +411,7 @@ void Mixer::Step() {
         Mix(m_scratch.data(), frames);
         FillStreams();
     }
-    Keep();
+    SaveMixed();
 }
 
 }  // namespace engine

@@ -20,8 +20,8 @@ namespace engine {
 
 class Clock;
 
-/// One OpenAL source and the buffer with its clip, shared with nobody; or one with a stream, which has
-/// buffers of its own.
+/// The OpenAL source and buffer of one AudioSource. They aren't shared, even if several AudioSources play the
+/// same clip. While a stream plays, `source` belongs to `stream`, which has buffers of its own.
 struct AudioSource::Voice {
     ALuint source = 0, buffer = 0;
     const AudioClip* clip = nullptr;
@@ -30,13 +30,14 @@ struct AudioSource::Voice {
     std::unique_ptr<StreamVoice> stream;
 };
 
-/// Mixes all sources with OpenAL into plain numbers, which the sound card fetches when it needs them. Without
-/// one, each frame takes as much as its time. The setting "heard" names a file that gets all of them.
+/// Mixes all sources with OpenAL. The sound card fetches the mixed samples when it needs them; without a
+/// card, each frame mixes just enough for its own duration. If Settings::heard names a file, all mixed sound
+/// is also written there.
 class Mixer {
 public:
     static constexpr int Rate = 48000, Channels = 2;
 
-    /// None before Start.
+    /// Returns the application's mixer, or null before Start() and after Stop().
     static Mixer* Get();
     static void Start(Application& application);
     static void Stop();
@@ -49,14 +50,15 @@ public:
     void Play(AudioSource& source);
     void Play(AudioSource& source, std::shared_ptr<SoundStream> stream);
     void Play(std::shared_ptr<SoundStream> stream);
-    void Silence(AudioSource& source);
-    void Step();
+    void FadeOut(AudioSource& source);
+    void Update();
 
     void Add(SoundFilter& filter, const Component& self);
     void Remove(SoundFilter& filter);
 
-    /// The card no longer fetches anything, so the sound server hangs: whoever asks it waits with it.
-    bool Hangs() const;
+    /// Returns whether the sound server seems to hang, because the sound card has stopped fetching samples.
+    /// Any call to a hanging server would block.
+    bool ServerHangs() const;
 
     std::vector<Ref<AudioListener>> listeners;
     void BeginRecording();
@@ -64,25 +66,27 @@ public:
 
 private:
     void OpenCard();
-    /// Opens it again when it was lost, and once there is one.
-    void FollowCard();
-    /// The card has stopped fetching.
-    bool Rests() const;
-    /// On the card's own thread, where there is one.
+    /// Opens the sound card again after it was lost, or opens a card that was plugged in later.
+    void ReopenLostCard();
+    /// Returns whether the sound card has stopped fetching samples.
+    bool CardStalled() const;
+    /// Mixes the next piece of sound, on the sound card's thread or, without a card, on the main thread.
     void Mix(float* samples, int frames);
-    void OpenFile();
-    /// Hands what was mixed since the last time to those who keep it.
-    void Keep();
-    void Place(AudioSource& source);
-    void Fill(AudioSource& source);
-    /// Of those that were silenced, all that aren't heard any more.
-    void DropFaded(bool all);
-    /// At once.
-    static void End(AudioSource::Voice& voice);
+    void OpenOutputFile();
+    /// Takes the sound that was mixed since the last call of SaveMixed(). Adds it to the recording that
+    /// BeginRecording() has started, and to the file that Settings::heard names.
+    void SaveMixed();
+    void UpdateSource(AudioSource& source);
+    void UploadClip(AudioSource& source);
+    /// Frees the voices in `m_faded` that have faded out, or all of them if `all` is true.
+    void FreeFadedVoices(bool all);
+    /// Frees the voice at once, without fading it out.
+    static void FreeVoice(AudioSource::Voice& voice);
     void FillStreams();
-    /// Plays on from the clip itself once that has been written to, or a filter wants to hear it.
-    void FollowClip(AudioSource& source);
-    void ReadyFilters();
+    /// Switches a playing source from the copy of the clip in its buffer to a stream of the clip, if the clip
+    /// has changed since it was copied or if a filter needs the sound.
+    void StreamIfNeeded(AudioSource& source);
+    void ActivateFilters();
     bool IsFiltered(const SceneObject& object) const;
     void RunFilters(const SceneObject* object, std::span<float> samples, int channels);
 
@@ -90,46 +94,49 @@ private:
     ALCdevice* m_device = nullptr;
     ALCcontext* m_context = nullptr;
     SDL_AudioDeviceID m_card = 0;
-    /// When a missing card is looked for again; none is missing at 0.
-    double m_nextLook = 0;
-    /// 0 until the card has fetched something.
+    /// Time at which to look for a missing sound card again, as Clock::RealTime(); 0 if no card is missing.
+    double m_nextRetry = 0;
+    /// Time at which the sound card last fetched samples, as Clock::RealTime(); 0 until it has fetched some.
     std::atomic<double> m_lastFetch{0};
-    /// Since when the card may fetch.
+    /// Time at which the sound card was opened, as Clock::RealTime().
     double m_opened = 0;
     LPALCRENDERSAMPLESSOFT m_render = nullptr;
-    /// Where OpenAL listens.
+    /// Position of the active listener.
     Vector3 m_ears;
     std::vector<Ref<AudioSource>> m_sources;
-    /// Those without a place.
+    /// Streams that play without a position in the scene.
     std::vector<std::unique_ptr<StreamVoice>> m_streams;
     struct Faded {
         AudioSource::Voice voice;
-        /// When enough has been mixed since.
+        /// The voice has faded out and can be freed when `m_pieces` reaches this number.
         uint64_t end;
     };
-    /// Cut off in the middle of a wave they would click. OpenAL fades them in the next piece that it mixes.
+    /// Voices that FadeOut() has silenced. OpenAL fades them out in the next call of Mix(), and they are
+    /// freed after that. Without the fade-out, the user would hear a click.
     std::deque<Faded> m_faded;
-    /// Pieces that were mixed.
+    /// Number of calls of Mix() so far.
     std::atomic<uint64_t> m_pieces{0};
     std::vector<float> m_scratch;
+    /// Number of frames that still have to be mixed. Only used without a sound card.
     double m_owed = 0;
 
     struct Filter {
         SoundFilter* filter;
         const Component* self;
-        /// It had the rest of its first frame to itself.
+        /// Whether the filter may be called: true from the end of the frame in which it was added.
         bool ready = false;
     };
-    /// Held while filters run and while the main thread changes the list. Without a card both are one thread,
-    /// and a filter may switch itself off.
+    /// Locked while filters run and while the main thread changes `m_filters`. Recursive, since a filter that
+    /// runs on the main thread may remove itself.
     std::recursive_mutex m_filterMutex;
     std::vector<Filter> m_filters;
-    /// Where everything is heard, if somebody filters it there.
+    /// The active listener's object if it has a SoundFilter, otherwise null.
     std::atomic<const SceneObject*> m_filteredEars{nullptr};
 
-    std::atomic<bool> m_keeps{false};
+    std::atomic<bool> m_saving{false};
     std::mutex m_mutex;
-    /// Mixed and not yet handed on.
+    /// `m_mixed`: mixed sound that still has to be recorded or written to the file. `m_taken`: sound that
+    /// SaveMixed() has taken from `m_mixed` and is recording or writing.
     std::vector<float> m_mixed, m_taken;
     std::unique_ptr<std::vector<float>> m_recording;
     std::ofstream m_file;

@@ -6,19 +6,19 @@
 
 namespace engine {
 
-/// Hears, and may change, the sound that passes its object: what the AudioSource there plays, or, beside the
-/// AudioListener that counts, all that is heard.
+/// Receives sound while it plays, and may change it. On an object with an AudioSource, the filter receives
+/// the sound of that source. On the object of the active AudioListener, it receives everything that is heard.
 ///
-/// Counts from the end of the frame with Join() to Leave(), which belong into OnJoin() and OnLeave(). So the
-/// first block comes after OnEnabled(), and none after OnDisabled() has ended: when Leave() returns, nobody
-/// works on one any more.
+/// Call Join() in the component's OnJoin(), and Leave() in its OnLeave(). OnSound() isn't called before the
+/// end of the frame in which Join() was called, so never before OnEnabled(). Leave() blocks while OnSound()
+/// runs on another thread. After Leave(), OnSound() isn't called any more.
 class SoundFilter {
 public:
     virtual ~SoundFilter() = default;
 
-    /// Numbers from -1 to 1, the channels of each moment side by side. What is heard comes on the sound
-    /// card's own thread and can't wait: use nothing here that the main thread changes without a lock or an
-    /// atomic, and no engine object.
+    /// Called with each block of sound: samples from -1 to 1, with the channels interleaved. On the
+    /// listener's object, this function runs on the sound card's thread. There, it must not block or use
+    /// engine objects, and needs a lock or an atomic for data that the main thread changes.
     virtual void OnSound(std::span<float> samples, int channels) = 0;
 
     void Join(Component& self);

@@ -6,35 +6,39 @@
 
 namespace engine {
 
-/// Sound that is made while it plays: the track of a film, a voice from the network. See
-/// AudioSource::PlayStream and audio::Play.
+/// Sound that is produced while it plays, such as the soundtrack of a film or a voice from the network. Play
+/// it with AudioSource::PlayStream() or audio::Play().
 ///
-/// The mixer reads on the main thread, a little ahead of what is heard, and asks for the rest once a frame.
+/// The mixer calls all functions on the main thread, every frame. It reads a little ahead of what is heard.
 class SoundStream {
 public:
     virtual ~SoundStream() = default;
 
-    /// Both stay as they are.
+    /// Channels() and Rate() must not change during the stream's life.
     virtual int Channels() const = 0;
     virtual int Rate() const = 0;
-    /// Fills in what there is, the channels of each frame side by side, and answers how many frames that was.
+    /// Fills `samples` with the available sound, channels interleaved. Returns the number of frames written.
     virtual size_t Read(std::span<float> samples) = 0;
-    /// True when nothing more will come; a source that has played all of it ends.
+    /// Returns whether the stream is over: Read() will return no more sound. Playing ends when everything
+    /// that was read has been heard.
     virtual bool Ended() const = 0;
-    /// How many seconds of what was read haven't been heard yet. Said after each reading, so that pictures
-    /// can keep in step.
-    virtual void OnAhead(double) {}
+    /// Called in every frame with the seconds of sound that have been read but not heard yet. Films use this
+    /// to keep the video in step with the sound.
+    virtual void OnReadAhead(double) {}
 
-    // --- These count at once, also for what was read already.
+    // --- The values below take effect at once, even on sound that has already been read.
 
-    /// On top of the source's own.
+    /// Returns the volume of the stream, which is multiplied by the volume of its source.
     virtual float Volume() const { return 1; }
-    /// Degrees by which all of it is turned to the left around the listener, unless its source has a place.
+    /// Returns the angle in degrees by which stereo sound is turned to the left around the listener. Ignored
+    /// if the source is spatial.
     virtual float Yaw() const { return 0; }
-    /// True while it stands still; what was read waits, too.
-    virtual bool Holds() const { return false; }
-    /// Counts up when what was read is to be heard no more, as after a jump within a film.
-    virtual uint32_t Jumps() const { return 0; }
+    /// Returns whether the stream is paused. During a pause, sound that has already been read isn't played
+    /// either.
+    virtual bool Paused() const { return false; }
+    /// Returns a counter. When it increases, sound that was read but not heard yet is dropped, for example
+    /// after a seek in a film.
+    virtual uint32_t FlushCount() const { return 0; }
 };
 
 }  // namespace engine

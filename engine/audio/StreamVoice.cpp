@@ -11,7 +11,7 @@ StreamVoice::StreamVoice(std::shared_ptr<SoundStream> stream, bool mono)
     : m_stream(std::move(stream)),
       m_mono(mono || m_stream->Channels() > 2),
       m_channels(static_cast<size_t>(m_stream->Channels())),
-      m_jumps(m_stream->Jumps()),
+      m_flushCount(m_stream->FlushCount()),
       m_samples(static_cast<size_t>(m_stream->Rate()) / PiecesPerSecond * m_channels) {
     alGenSources(1, &m_source);
     alGenBuffers(Pieces, m_buffers.data());
@@ -22,22 +22,23 @@ StreamVoice::~StreamVoice() {
     alDeleteBuffers(Pieces, m_buffers.data());
 }
 
-ALint StreamVoice::Ask(ALenum what) const {
+ALint StreamVoice::GetSourceValue(ALenum what) const {
     ALint answer = 0;
     alGetSourcei(m_source, what, &answer);
     return answer;
 }
 
-bool StreamVoice::Fill() {
-    const bool jumps = m_jumps != m_stream->Jumps();
-    // Whoever silences it does so softly.
-    if (jumps && m_stream->Ended()) return false;
-    if (jumps) Drop();
-    TakeBack();
-    const bool holds = m_stream->Holds();
+bool StreamVoice::FillBuffers() {
+    const bool flushed = m_flushCount != m_stream->FlushCount();
+    // If the stream was flushed and has ended, it was stopped early. Keep its queued sound, so that the mixer
+    // can fade it out.
+    if (flushed && m_stream->Ended()) return false;
+    if (flushed) Flush();
+    UnqueueHeard();
+    const bool holds = m_stream->Paused();
     while (!holds && m_count < Pieces && ReadPiece()) {
     }
-    const ALint state = Ask(AL_SOURCE_STATE);
+    const ALint state = GetSourceValue(AL_SOURCE_STATE);
     if (holds && state == AL_PLAYING) alSourcePause(m_source);
     if (!holds && state != AL_PLAYING && m_count > 0) alSourcePlay(m_source);
     if (!m_mono && m_channels == 2) {
@@ -47,14 +48,14 @@ bool StreamVoice::Fill() {
         alSourcefv(m_source, AL_STEREO_ANGLES, angles);
     }
     const double rate = m_stream->Rate();
-    const double ahead = static_cast<double>(m_queued) - Ask(AL_SAMPLE_OFFSET);
+    const double ahead = static_cast<double>(m_queued) - GetSourceValue(AL_SAMPLE_OFFSET);
     m_heard = (static_cast<double>(m_read) - ahead) / rate;
-    m_stream->OnAhead(ahead / rate);
+    m_stream->OnReadAhead(ahead / rate);
     return m_count > 0 || !m_stream->Ended();
 }
 
-void StreamVoice::TakeBack() {
-    for (ALint heard = Ask(AL_BUFFERS_PROCESSED); heard > 0 && m_count > 0; --heard) {
+void StreamVoice::UnqueueHeard() {
+    for (ALint heard = GetSourceValue(AL_BUFFERS_PROCESSED); heard > 0 && m_count > 0; --heard) {
         ALuint buffer = 0;
         alSourceUnqueueBuffers(m_source, 1, &buffer);
         m_queued -= m_sizes[m_first];
@@ -63,8 +64,8 @@ void StreamVoice::TakeBack() {
     }
 }
 
-void StreamVoice::Drop() {
-    m_jumps = m_stream->Jumps();
+void StreamVoice::Flush() {
+    m_flushCount = m_stream->FlushCount();
     alSourceStop(m_source);
     alSourcei(m_source, AL_BUFFER, 0);
     m_count = m_queued = 0;
@@ -75,7 +76,7 @@ bool StreamVoice::ReadPiece() {
     if (frames == 0) return false;
     const std::span<float> piece = std::span(m_samples).first(frames * m_channels);
     if (filter) filter(piece, static_cast<int>(m_channels));
-    // One that is no number, or nearly endless, would silence the mixer for good.
+    // Replace NaN, infinite and absurdly loud samples by 0. A single NaN would silence the mixer for good.
     constexpr float Loudest = 100;
     for (float& sample : piece)
         if (!(std::abs(sample) <= Loudest)) sample = 0;

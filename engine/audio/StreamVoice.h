@@ -11,45 +11,49 @@
 
 namespace engine {
 
-/// An OpenAL source that plays a stream, with the short pieces that were read ahead for it.
+/// An OpenAL source that plays a SoundStream, with the buffers for the short pieces that are read ahead.
 class StreamVoice {
 public:
-    /// With `mono` the channels are mixed into one, which can have a place.
+    /// If `mono` is true, all channels are mixed into one: OpenAL gives only single-channel sound a position.
     StreamVoice(std::shared_ptr<SoundStream> stream, bool mono);
     ~StreamVoice();
     StreamVoice(const StreamVoice&) = delete;
 
-    /// Works over what was read.
+    /// Called with each piece of sound that was read from the stream. May change the samples.
     std::function<void(std::span<float> samples, int channels)> filter;
 
     ALuint Source() const { return m_source; }
     SoundStream& Stream() const { return *m_stream; }
-    /// Takes back the pieces that were heard and reads others. False once all was heard and nothing more
-    /// comes.
-    bool Fill();
-    /// Seconds that have been heard.
-    double Heard() const { return m_heard; }
+    /// Refills the buffers that have been heard with new sound from the stream. Returns false once the stream
+    /// has ended and its sound has been heard or flushed.
+    bool FillBuffers();
+    /// Returns how many seconds of the stream have been heard.
+    double HeardSeconds() const { return m_heard; }
 
 private:
-    /// So much must last until the next frame, also when that one is slow.
+    /// `Pieces`: number of pieces of sound that are read ahead. They last for 0.32 seconds, so the sound
+    /// continues even if the next frame comes late.
     static constexpr size_t Pieces = 16, PiecesPerSecond = 50;
 
-    void TakeBack();
-    void Drop();
+    void UnqueueHeard();
+    void Flush();
     bool ReadPiece();
-    ALint Ask(ALenum what) const;
+    ALint GetSourceValue(ALenum what) const;
 
     const std::shared_ptr<SoundStream> m_stream;
     const bool m_mono;
     const size_t m_channels;
     ALuint m_source = 0;
     std::array<ALuint, Pieces> m_buffers{};
-    /// Of each piece, in frames; those from m_first on are queued, in a ring.
+    /// Number of frames in each of the `m_buffers`. Both arrays are ring buffers: `m_count` elements are
+    /// queued, beginning at index `m_first`.
     std::array<size_t, Pieces> m_sizes{};
     size_t m_first = 0, m_count = 0;
+    /// `m_queued`: number of frames in the queued pieces. `m_read`: number of frames read from the stream.
     size_t m_queued = 0, m_read = 0;
     double m_heard = 0;
-    uint32_t m_jumps;
+    /// Value of SoundStream::FlushCount() when the queued sound was last dropped.
+    uint32_t m_flushCount;
     std::vector<float> m_samples;
 };
 

@@ -9,11 +9,11 @@
 
 namespace engine {
 
-/// A counted handle of an asset: a texture, mesh, material, clip, template or text.
+/// A reference-counted handle of an asset: a texture, mesh, material, clip, template or text.
 ///
-/// The last handle frees the asset. Destroy() frees it at once, and every handle then reads none; using one
-/// throws an EmptyReferenceError. A handle of a kind is also one of the kind's base, so that a render texture
-/// goes wherever a texture is wanted.
+/// The asset is freed together with its last handle. Destroy() frees it at once and makes all its handles
+/// null. Dereferencing a null handle throws an EmptyReferenceError. Handles convert like pointers: an
+/// Asset<RenderTexture> can be passed as an Asset<Texture>.
 template <typename T>
 class Asset {
 public:
@@ -39,14 +39,14 @@ public:
             ThrowEmpty(&TypeName<T>);
         return *object;
     }
-    /// By identity, not by content.
+    /// Returns whether both handles refer to the same asset. Doesn't compare its content.
     template <typename U>
     bool operator==(const Asset<U>& other) const {
         return m_slot == other.m_slot;
     }
     bool operator==(std::nullptr_t) const { return Get() == nullptr; }
 
-    /// The same asset as a more special kind; none when it isn't one.
+    /// Returns the same asset as a handle of the derived class U, or null if the asset isn't a U.
     template <typename U>
     Asset<U> As() const {
         Asset<U> special;
@@ -58,8 +58,8 @@ public:
     void Destroy() {
         if (m_slot) m_slot->reset();
     }
-    /// Handles of this asset, this one included.
-    long Holders() const { return m_slot.use_count(); }
+    /// Returns the number of handles of this asset, including this one.
+    long HandleCount() const { return m_slot.use_count(); }
 
 private:
     template <typename U>
@@ -71,7 +71,8 @@ private:
     std::shared_ptr<std::shared_ptr<void>> m_slot;
 };
 
-/// Finds an asset again for as long as somebody holds it.
+/// A handle that doesn't keep its asset alive. Lock() returns an ordinary handle, or a null one if the asset
+/// has been freed.
 template <typename T>
 class WeakAsset {
 public:

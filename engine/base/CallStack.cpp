@@ -12,7 +12,7 @@ namespace engine {
 
 namespace {
 
-std::string NameOf(void* address) {
+std::string SymbolName(void* address) {
     Dl_info info{};
     if (!dladdr(address, &info) || !info.dli_sname) return "?";
     const std::unique_ptr<char, decltype(&std::free)> readable(
@@ -26,7 +26,7 @@ std::string CallStack() {
     std::array<void*, 32> addresses;
     const int count = backtrace(addresses.data(), addresses.size());
     std::string text;
-    for (int i = 1; i < count; ++i) text += "\n  at " + NameOf(addresses[i]);
+    for (int i = 1; i < count; ++i) text += "\n  at " + SymbolName(addresses[i]);
     return text;
 }
 

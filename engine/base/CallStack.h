@@ -4,7 +4,8 @@
 
 namespace engine {
 
-/// The functions that led here, the innermost first, one a line; for log lines of errors that nobody expects.
+/// Returns the names of the functions on the call stack, one per line, innermost first. Meant for the log
+/// entries of unexpected errors.
 std::string CallStack();
 
 }  // namespace engine

@@ -38,7 +38,9 @@ const unsigned char* Bytes(std::string_view text) {
 }
 unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
-/// The library answers 1 for success. Its own queue of errors is emptied, or later callers would find them.
+/// Throws a CryptoError with the text `what` if `worked` is false. Most OpenSSL functions return 1 for
+/// success, so callers compare the result with 1. Clears OpenSSL's error queue first, or later calls would
+/// report this error again.
 void Check(bool worked, const char* what) {
     if (worked) return;
     ERR_clear_error();
@@ -58,24 +60,24 @@ std::string Digest(Hasher::Kind kind, std::string_view bytes) {
 Hasher::Hasher(Kind kind) : m_context(nullptr) {
     DigestContext context(EVP_MD_CTX_new());
     const EVP_MD* digest = kind == Kind::Md5 ? EVP_md5() : EVP_sha256();
-    Check(context && EVP_DigestInit_ex(context.get(), digest, nullptr) == 1, "the digest can't start");
+    Check(context && EVP_DigestInit_ex(context.get(), digest, nullptr) == 1, "OpenSSL can't start the hash");
     m_context = context.release();
 }
 
 Hasher::~Hasher() { EVP_MD_CTX_free(static_cast<EVP_MD_CTX*>(m_context)); }
 
 void Hasher::Add(std::string_view bytes) {
-    Check(m_context, "the digest has ended");
+    Check(m_context, "the hasher was used after Finish()");
     Check(EVP_DigestUpdate(static_cast<EVP_MD_CTX*>(m_context), bytes.data(), bytes.size()) == 1,
-          "the digest can't go on");
+          "OpenSSL can't add data to the hash");
 }
 
 std::string Hasher::Finish() {
     const DigestContext context(static_cast<EVP_MD_CTX*>(std::exchange(m_context, nullptr)));
-    Check(context != nullptr, "the digest has ended");
+    Check(context != nullptr, "the hasher was used after Finish()");
     std::string digest(EVP_MAX_MD_SIZE, '\0');
     unsigned int size = 0;
-    Check(EVP_DigestFinal_ex(context.get(), Bytes(digest), &size) == 1, "the digest can't end");
+    Check(EVP_DigestFinal_ex(context.get(), Bytes(digest), &size) == 1, "OpenSSL can't finish the hash");
     digest.resize(size);
     return digest;
 }
@@ -88,11 +90,11 @@ std::string HmacSha256(std::string_view key, std::string_view bytes) {
     Check(key.size() <= std::numeric_limits<int>::max() &&
               HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), Bytes(bytes), bytes.size(),
                    Bytes(code), nullptr),
-          "the key can't sign");
+          "OpenSSL can't calculate the HMAC");
     return code;
 }
 
-// --- Texts for bytes
+// --- Bytes as hexadecimal digits and Base64
 
 std::string ToHex(std::string_view bytes) {
     static constexpr char Digits[] = "0123456789abcdef";
@@ -106,7 +108,7 @@ std::string ToHex(std::string_view bytes) {
 }
 
 std::string ToBase64(std::string_view bytes) {
-    // The function ends its text with a zero.
+    // EVP_EncodeBlock() also writes a terminating zero, hence the + 1.
     std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');
     text.resize(EVP_EncodeBlock(Bytes(text), Bytes(bytes), static_cast<int>(bytes.size())));
     return text;
@@ -117,11 +119,12 @@ std::string FromBase64(std::string_view text) {
     std::erase_if(packed, [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); });
     std::string bytes(packed.size() / 4 * 3, '\0');
     const int size = EVP_DecodeBlock(Bytes(bytes), Bytes(packed), static_cast<int>(packed.size()));
-    // What fills the last four characters counts as zeros there, wherever it stands.
+    // EVP_DecodeBlock() accepts '=' anywhere and decodes it as zero bits. So check that '=' occurs only at
+    // the end, and remove the zero bytes that come from it.
     const size_t end = std::min(packed.find('='), packed.size()), fill = packed.size() - end;
     if (size != static_cast<int>(bytes.size()) || packed.size() % 4 || fill > 2 ||
         packed.compare(end, fill, "==", fill) != 0)
-        throw CryptoError("this is no Base64");
+        throw CryptoError("the text isn't valid Base64");
     bytes.resize(bytes.size() - fill);
     return bytes;
 }
@@ -133,23 +136,24 @@ namespace {
 std::string RunCipher(const EVP_CIPHER* cipher, bool encrypt, std::string_view bytes, std::string_view key,
                       std::string_view iv) {
     constexpr size_t Block = 16;
-    Check(bytes.size() <= std::numeric_limits<int>::max() - Block, "the text is too long to encrypt");
+    Check(bytes.size() <= std::numeric_limits<int>::max() - Block,
+          "there is too much data to encrypt or decrypt at once");
     const CipherContext context(EVP_CIPHER_CTX_new());
     Check(context && EVP_CipherInit_ex(context.get(), cipher, nullptr, Bytes(key), Bytes(iv), encrypt) == 1,
-          "the cipher can't start");
+          "OpenSSL can't start the cipher");
     std::string result(bytes.size() + Block, '\0');
     int size = 0, rest = 0;
     Check(EVP_CipherUpdate(context.get(), Bytes(result), &size, Bytes(bytes),
                            static_cast<int>(bytes.size())) == 1 &&
               EVP_CipherFinal_ex(context.get(), Bytes(result) + size, &rest) == 1,
-          "the bytes don't belong to this key");
+          "the data is damaged or was encrypted with another key");
     result.resize(size + rest);
     return result;
 }
 
 std::string RunDesCbc(bool encrypt, std::string_view bytes, std::string_view key, std::string_view iv) {
-    Check(key.size() == 8 && iv.size() == 8, "DES needs a key and a vector of 8 bytes each");
-    // The plain cipher is no longer loaded by default; with one key three times the triple one is the same.
+    Check(key.size() == 8 && iv.size() == 8, "DES needs a key and an initialisation vector of 8 bytes each");
+    // OpenSSL no longer loads plain DES by default. Triple DES with three equal keys gives the same result.
     const std::string threeKeys = std::string(key) + std::string(key) + std::string(key);
     return RunCipher(EVP_des_ede3_cbc(), encrypt, bytes, threeKeys, iv);
 }
@@ -192,7 +196,8 @@ RsaKey ReadKey(std::string_view der, int parts) {
     return key ? RsaKey(key, EVP_PKEY_free) : nullptr;
 }
 
-/// Else newer libraries make a text of their own of bytes that don't belong to the key.
+/// Prepares `context` for decryption and switches implicit rejection off. With implicit rejection, newer
+/// OpenSSL versions return random text instead of an error if the bytes weren't encrypted for this key.
 int BeginDecryption(EVP_PKEY_CTX* context) {
     unsigned invents = 0;
     const OSSL_PARAM params[] = {OSSL_PARAM_construct_uint("implicit-rejection", &invents),
@@ -225,18 +230,19 @@ std::string EncryptRsa(std::string_view bytes, const RsaKey& key) {
 }
 
 std::string DecryptRsa(std::string_view bytes, const RsaKey& key) {
-    return RunRsa<BeginDecryption, EVP_PKEY_decrypt>(key, bytes, "the bytes don't belong to this RSA key");
+    return RunRsa<BeginDecryption, EVP_PKEY_decrypt>(
+        key, bytes, "the data is damaged or was encrypted for another RSA key");
 }
 
 // --- Compression
 
 namespace {
 
-constexpr int GZipWindow = 15 + 16;  // the largest window, in a gzip frame
+constexpr int GZipWindow = 15 + 16;  // zlib's windowBits: 15 for the largest window, + 16 for the gzip format
 
 void CheckZipSize(std::string_view bytes) {
     if (bytes.size() > std::numeric_limits<uInt>::max() / 2)
-        throw CryptoError("too much to compress at once");
+        throw CryptoError("there is too much data to compress or decompress at once");
 }
 
 }  // namespace
@@ -271,11 +277,12 @@ std::string GUnzip(std::string_view bytes, size_t limit) {
         stream.avail_out = piece.size();
         state = inflate(&stream, Z_NO_FLUSH);
         if (state != Z_OK && state != Z_STREAM_END)
-            throw CryptoError("the compressed bytes are damaged or cut off");
+            throw CryptoError("the compressed data is damaged or truncated");
         const size_t size = piece.size() - stream.avail_out;
-        if (size > limit - result.size()) throw CryptoError("the compressed bytes grow too large");
+        if (size > limit - result.size())
+            throw CryptoError("the decompressed data is longer than " + std::to_string(limit) + " bytes");
         result.append(piece.data(), size);
-        // A file may hold several frames, one behind the other.
+        // A gzip file may have several members, one after the other. Go on with the next one.
         if (state == Z_STREAM_END && stream.avail_in) state = inflateReset(&stream);
     }
     return result;
@@ -284,7 +291,7 @@ std::string GUnzip(std::string_view bytes, size_t limit) {
 std::string RandomBytes(size_t count) {
     std::string bytes(count, '\0');
     Check(count <= std::numeric_limits<int>::max() && RAND_bytes(Bytes(bytes), static_cast<int>(count)) == 1,
-          "no random bytes");
+          "OpenSSL can't generate random bytes");
     return bytes;
 }
 

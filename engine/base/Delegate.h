@@ -12,27 +12,30 @@ namespace engine {
 template <typename Signature>
 class Delegate;
 
-/// A callable with an identity, so that it can be found again in a list and removed.
+/// A callable that can be compared, so that a list of handlers can find and remove it.
 ///
-/// Two delegates are equal when they name the same method of the same object, or when one is a copy of the
-/// other; a lambda made anew is another one.
+/// Two delegates are equal if they call the same method of the same object, or if one is a copy of the other.
+/// So to remove a lambda later, keep a copy of its delegate: a new delegate of the same lambda isn't equal.
 ///
-/// It may belong to an owner: an engine object, or whatever a `std::shared_ptr` holds. That is held weakly.
-/// Once the owner is gone, a call does nothing and answers an empty result, and lists of handlers drop the
-/// delegate. An owner that is none from the start is an EmptyReferenceError.
+/// A delegate can have an owner: an object derived from Object, or one held by a `std::shared_ptr`. The
+/// delegate doesn't keep its owner alive. Once the owner is destroyed, calls do nothing and return a
+/// default-constructed result, and events drop the delegate. The constructors throw an EmptyReferenceError if
+/// the owner is null.
 template <typename R, typename... Args>
 class Delegate<R(Args...)> {
 public:
     Delegate() = default;
     Delegate(std::nullptr_t) {}
 
-    /// A method. An engine object owns the delegate; a plain object is kept alive by the caller.
+    /// The next four constructors take an object and one of its methods. The object becomes the delegate's
+    /// owner if it's derived from Object or passed as a `std::shared_ptr`. Any other object must stay alive
+    /// for as long as the delegate may be called.
     template <typename T, typename U>
     requires std::is_base_of_v<U, T> Delegate(T* object, R (U::*method)(Args...))
-        : m_call(MakeMethod(OwnerOf(object), method)) {}
+        : m_call(MakeMethod(WrapOwner(object), method)) {}
     template <typename T, typename U>
     requires std::is_base_of_v<U, T> Delegate(const T* object, R (U::*method)(Args...) const)
-        : m_call(MakeMethod(OwnerOf(object), method)) {}
+        : m_call(MakeMethod(WrapOwner(object), method)) {}
     template <typename T, typename U>
     requires std::is_base_of_v<U, T> Delegate(Maybe<T> object, R (U::*method)(Args...))
         : Delegate(object.Get(), method) {}
@@ -45,21 +48,22 @@ public:
         Delegate(F&& function)
         : m_call(std::make_shared<Function<std::remove_cvref_t<F>>>(std::forward<F>(function))) {}
 
-    /// A lambda that belongs to `owner`, which ends in no call that has begun when it is shared.
+    /// The next two constructors take a function that is called only while `owner` exists. If `owner` is a
+    /// `std::shared_ptr`, a running call keeps it alive.
     template <typename F>
     requires std::is_invocable_r_v<R, F&, Args...> Delegate(Object* owner, F&& function)
-        : m_call(MakeOwned(Ref<Object>(owner), std::forward<F>(function))) {}
+        : m_call(MakeOwnedFunction(Ref<Object>(owner), std::forward<F>(function))) {}
     template <typename T, typename F>
     requires std::is_invocable_r_v<R, F&, Args...> Delegate(const std::shared_ptr<T>& owner, F&& function)
-        : m_call(MakeOwned(std::weak_ptr<T>(owner), std::forward<F>(function))) {}
+        : m_call(MakeOwnedFunction(std::weak_ptr<T>(owner), std::forward<F>(function))) {}
 
     explicit operator bool() const { return m_call != nullptr; }
-    /// True once its owner is gone.
+    /// Returns whether the delegate's owner has been destroyed. Always false for a delegate without an owner.
     bool Expired() const { return m_call && m_call->Expired(); }
-    /// None calls nothing and answers an empty result.
+    /// Calls the function. A null delegate does nothing and returns a default-constructed result.
     R operator()(Args... args) const {
         if (!m_call) return R();
-        // The callee may replace this very delegate.
+        // Keep the function alive during the call, because it may assign to this delegate.
         const std::shared_ptr<Call> call = m_call;
         return call->Invoke(std::forward<Args>(args)...);
     }
@@ -75,24 +79,26 @@ private:
         virtual bool Expired() const { return false; }
     };
 
-    // An owner is kept as a Ref, a std::weak_ptr or a plain pointer, and held like this for a call.
+    // WrapOwner() chooses how a method's object is stored: as a Ref if it's derived from Object, otherwise as
+    // a plain pointer. LockOwner() returns a pointer to the stored object, which is valid during a call, or
+    // null if the object has been destroyed.
     template <typename T>
-    static auto OwnerOf(T* object) {
+    static auto WrapOwner(T* object) {
         if constexpr (std::is_base_of_v<Object, T>)
             return Ref<T>(object);
         else
             return object;
     }
     template <typename T>
-    static T* Hold(const Ref<T>& owner) {
+    static T* LockOwner(const Ref<T>& owner) {
         return owner.Get();
     }
     template <typename T>
-    static std::shared_ptr<T> Hold(const std::weak_ptr<T>& owner) {
+    static std::shared_ptr<T> LockOwner(const std::weak_ptr<T>& owner) {
         return owner.lock();
     }
     template <typename T>
-    static T* Hold(T* const& owner) {
+    static T* LockOwner(T* const& owner) {
         return owner;
     }
 
@@ -100,21 +106,22 @@ private:
     struct Method final : Call {
         Method(Owner owner, M method) : owner(std::move(owner)), method(method) {}
         R Invoke(Args... args) override {
-            const auto held = Hold(owner);
+            const auto held = LockOwner(owner);
             return held ? ((*held).*method)(std::forward<Args>(args)...) : R();
         }
         bool Same(const Call& other) const override {
             const auto* same = dynamic_cast<const Method*>(&other);
-            return same && same->method == method && Hold(owner) && Hold(same->owner) == Hold(owner);
+            return same && same->method == method && LockOwner(owner) &&
+                   LockOwner(same->owner) == LockOwner(owner);
         }
-        bool Expired() const override { return !Hold(owner); }
+        bool Expired() const override { return !LockOwner(owner); }
 
         Owner owner;
         M method;
     };
     template <typename Owner, typename M>
     static std::shared_ptr<Call> MakeMethod(Owner owner, M method) {
-        if (!Hold(owner)) ThrowEmpty(&TypeName<Owner>);
+        if (!LockOwner(owner)) ThrowEmpty(&TypeName<Owner>);
         return std::make_shared<Method<Owner, M>>(std::move(owner), method);
     }
 
@@ -126,22 +133,22 @@ private:
     };
 
     template <typename Owner, typename F>
-    struct Owned final : Call {
-        Owned(Owner owner, F f) : owner(std::move(owner)), function(std::move(f)) {}
+    struct OwnedFunction final : Call {
+        OwnedFunction(Owner owner, F f) : owner(std::move(owner)), function(std::move(f)) {}
         R Invoke(Args... args) override {
-            const auto held = Hold(owner);
+            const auto held = LockOwner(owner);
             return held ? static_cast<R>(function(std::forward<Args>(args)...)) : R();
         }
-        bool Expired() const override { return !Hold(owner); }
+        bool Expired() const override { return !LockOwner(owner); }
 
         Owner owner;
         F function;
     };
     template <typename Owner, typename F>
-    static std::shared_ptr<Call> MakeOwned(Owner owner, F&& function) {
-        if (!Hold(owner)) ThrowEmpty(&TypeName<Owner>);
-        return std::make_shared<Owned<Owner, std::remove_cvref_t<F>>>(std::move(owner),
-                                                                      std::forward<F>(function));
+    static std::shared_ptr<Call> MakeOwnedFunction(Owner owner, F&& function) {
+        if (!LockOwner(owner)) ThrowEmpty(&TypeName<Owner>);
+        return std::make_shared<OwnedFunction<Owner, std::remove_cvref_t<F>>>(std::move(owner),
+                                                                              std::forward<F>(function));
     }
 
     std::shared_ptr<Call> m_call;

@@ -8,12 +8,12 @@
 
 #include "engine/base/Text.h"
 
-// Names of members and enum values come from Boost.Describe's macros:
+// To make the names of members and enum values known at run time, use Boost.Describe's macros:
 //
 //     struct Space { int64_t id = 0; std::string name; };
 //     BOOST_DESCRIBE_STRUCT(Space, (), (id, name))
 //
-//     BOOST_DEFINE_ENUM_CLASS(Gender, Male, Female)            // or BOOST_DESCRIBE_ENUM(Gender, Male, Female)
+//     BOOST_DEFINE_ENUM_CLASS(Gender, Male, Female)          // or BOOST_DESCRIBE_ENUM(Gender, Male, Female)
 //
 // A class with private members uses BOOST_DESCRIBE_CLASS inside its body.
 
@@ -24,7 +24,8 @@ concept DescribedRecord = std::is_class_v<T> && boost::describe::has_describe_me
 template <typename T>
 concept DescribedEnum = std::is_enum_v<T> && boost::describe::has_describe_enumerators<T>::value;
 
-/// Calls `visit(name, pointer to member)` for each data member, those of described bases first.
+/// Calls `visit(name, pointer to member)` for each data member, beginning with the members of described base
+/// classes.
 template <DescribedRecord T, typename Visit>
 void ForEachMember(Visit&& visit) {
     using namespace boost::describe;
@@ -32,12 +33,12 @@ void ForEachMember(Visit&& visit) {
         [&](auto member) { visit(std::string_view(member.name), member.pointer); });
 }
 
-/// The member's name, or the number as text for a value without one.
+/// Returns the name of an enum value, or its number as text if it has no name.
 template <DescribedEnum E>
 std::string EnumName(E value) {
     return boost::describe::enum_to_string(value, ToText(value).c_str());
 }
-/// By exact name; none when no member has it.
+/// Returns the enum value with exactly this name, or std::nullopt if there is none.
 template <DescribedEnum E>
 std::optional<E> EnumByName(std::string_view name) {
     std::optional<E> found;

@@ -6,10 +6,10 @@
 
 namespace engine {
 
-/// A caller left out something that the operation can't do without.
+/// Thrown when a caller leaves out a required argument.
 class ArgumentMissingError : public std::invalid_argument {
 public:
-    /// The message is the argument's name, or `message` where the caller has more to say.
+    /// Uses the argument's name as the error's message.
     explicit ArgumentMissingError(const std::string& argument) : ArgumentMissingError(argument, argument) {}
     ArgumentMissingError(std::string argument, const std::string& message)
         : std::invalid_argument(message), m_argument(std::move(argument)) {}
@@ -30,18 +30,20 @@ public:
     using std::logic_error::logic_error;
 };
 
-/// Something was used that isn't there: a reference that was never set or whose object is destroyed, or the
-/// answer of a look-up that found nothing.
+/// Thrown when a null Ref, Maybe or Asset is dereferenced: it was never set, its object is destroyed, or the
+/// look-up that returned it found nothing.
 class EmptyReferenceError : public std::logic_error {
 public:
     explicit EmptyReferenceError(const std::string& typeName)
-        : std::logic_error("There is no " + typeName + " here: the reference is empty") {}
+        : std::logic_error("A null reference to " + typeName +
+                           " was used: it was never set, not found, or already destroyed") {}
 };
 
-/// A file operation that failed, with the platform code that callers classify it by.
+/// Thrown when a file operation fails. Code() tells the cause, as an HRESULT.
 ///
-/// Only the two texts that name a path on purpose do so: screens look for the words "disk" and "sharing
-/// violation" in a message, and a folder's name must not look like either.
+/// Some dialogs search the message for "disk" and "sharing violation" to tell the user that the disk is full.
+/// So only the messages for these two errors contain the path. In any other message, a folder named "disk"
+/// would mislead the dialogs.
 class FileError : public std::runtime_error {
 public:
     static constexpr uint32_t DiskFull = 0x80070070;
@@ -52,7 +54,7 @@ public:
 
     FileError(uint32_t code, const std::string& message) : std::runtime_error(message), m_code(code) {}
 
-    /// The error for `errno` after an operation on `path`.
+    /// Makes the error for the `errno` value of a failed operation on `path`.
     static FileError FromErrno(int error, const std::string& path);
 
     uint32_t Code() const { return m_code; }

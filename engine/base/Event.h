@@ -12,7 +12,8 @@
 
 namespace engine {
 
-/// Ends a subscription when it goes. Holds nothing alive and may outlast the event.
+/// The subscription of one handler to an event. Its destructor removes the handler from the event. A
+/// subscription keeps neither the event nor the handler's owner alive, and may outlive both.
 class Subscription {
 public:
     Subscription() = default;
@@ -34,12 +35,12 @@ private:
     std::function<void()> m_end;
 };
 
-/// A list of handlers that are called in the order in which they were added. Main thread only; see
-/// SharedEvent for other threads.
+/// A list of handlers, called in the order in which they were added. Main thread only; see SharedEvent for
+/// other threads.
 ///
-/// A raise works on the list as it stood when it began: whatever handlers add or remove counts from the next
-/// one. Raising allocates nothing. Handlers whose owners are gone leave the list by themselves. A copy of an
-/// event has the same handlers and goes its own way.
+/// Handlers may add and remove handlers while Raise() runs. This takes effect with the next Raise(). Raising
+/// allocates no memory. Handlers whose owners are destroyed are removed automatically. A copy of an event
+/// starts with the same handlers, and later changes to one don't affect the other.
 template <typename... Args>
 class Event {
 public:
@@ -59,8 +60,8 @@ public:
 
     Event& operator+=(Handler handler) {
         if (!handler) return *this;
-        List& list = Own();
-        // Where nobody raises, growing is the moment to see who is still there.
+        List& list = ListToModify();
+        // Drop expired handlers before the list grows: an event that is never raised would keep them forever.
         if (list.size() == list.capacity()) {
             DropExpired(list);
             list.reserve(list.size() * 2 + 1);
@@ -68,12 +69,13 @@ public:
         list.push_back(std::move(handler));
         return *this;
     }
-    /// Removes the last equal handler; none is no mistake.
+    /// Removes the handler that equals `handler`; if there are several, the one added last. Does nothing if
+    /// there is none.
     Event& operator-=(const Handler& handler) {
         Remove(handler);
         return *this;
     }
-    /// Adds a handler that goes with the subscription.
+    /// Adds a handler that is removed when the returned Subscription is destroyed.
     [[nodiscard]] Subscription Subscribe(Handler handler) {
         *this += handler;
         if (!m_self) m_self = std::make_shared<Event*>(this);
@@ -85,30 +87,32 @@ public:
     bool Empty() const { return !m_handlers || m_handlers->empty(); }
     size_t Count() const { return m_handlers ? m_handlers->size() : 0; }
 
-    /// A handler's error is logged, the others still run.
+    /// Calls all handlers. Logs a handler's exception and goes on with the next handler.
     void Raise(Args... args) const {
-        Walk([&](const Handler& handler) { Guarded("Event handler", [&] { handler(args...); }); });
+        ForEachHandler(
+            [&](const Handler& handler) { CatchAndLog("Event handler", [&] { handler(args...); }); });
     }
-    /// The first error skips the rest and reaches the caller.
+    /// Calls the handlers until one throws, and passes the exception on to the caller.
     void RaiseOrThrow(Args... args) const {
-        Walk([&](const Handler& handler) { handler(args...); });
+        ForEachHandler([&](const Handler& handler) { handler(args...); });
     }
 
 private:
     using List = std::vector<Handler>;
 
-    /// Nothing of this event is touched once the first handler runs: it may end whoever has the event.
+    /// Calls `call` for each handler. Doesn't access the event's members once the first handler runs, because
+    /// a handler may destroy the event.
     template <typename Call>
-    void Walk(Call&& call) const {
+    void ForEachHandler(Call&& call) const {
         if (!m_handlers) return;
         if (std::any_of(m_handlers->begin(), m_handlers->end(), std::mem_fn(&Handler::Expired)))
-            DropExpired(Own());
+            DropExpired(ListToModify());
         const std::shared_ptr<const List> handlers = m_handlers;
         for (const Handler& handler : *handlers) call(handler);
     }
     static void DropExpired(List& list) { std::erase_if(list, std::mem_fn(&Handler::Expired)); }
-    /// The list for a change: a copy while a raise still walks the old one.
-    List& Own() const {
+    /// Returns the list to modify. Copies it first if a running Raise() or a copied event uses it.
+    List& ListToModify() const {
         if (!m_handlers) m_handlers = std::make_shared<List>();
         if (m_handlers.use_count() > 1) m_handlers = std::make_shared<List>(*m_handlers);
         return *m_handlers;
@@ -118,7 +122,7 @@ private:
         const auto last = std::find(m_handlers->rbegin(), m_handlers->rend(), handler);
         if (last == m_handlers->rend()) return;
         const auto index = m_handlers->rend() - last - 1;
-        List& list = Own();
+        List& list = ListToModify();
         list.erase(list.begin() + index);
     }
 
@@ -126,7 +130,7 @@ private:
     std::shared_ptr<Event*> m_self;
 };
 
-/// The same rules with a list that any thread may edit; a raise runs on the thread that calls it.
+/// An Event that any thread may change and raise. Handlers run on the thread that calls Raise().
 template <typename... Args>
 class SharedEvent {
 public:
@@ -146,17 +150,19 @@ public:
     }
     void Raise(Args... args) const { Snapshot().Raise(args...); }
     void RaiseOrThrow(Args... args) const { Snapshot().RaiseOrThrow(args...); }
-    /// The handlers as they are now.
+    /// Returns a copy of the event with its current handlers.
     Event<Args...> Snapshot() const {
         std::lock_guard lock(m_mutex);
         return m_event;
     }
 
 private:
-    /// Changes a copy, since a raise on another thread may still walk the list.
+    /// Applies `change` to a copy of the event, then replaces the event by this copy. The old event stays
+    /// unchanged, because another thread may be calling its handlers.
     template <typename Change>
     SharedEvent& Edit(Change&& change) {
-        // The old list goes after the lock: the end of a handler may edit the event.
+        // Declare `next` before the lock. In the end it holds the old handlers, which must be destroyed after
+        // the mutex is unlocked: their destructors may change this event.
         Event<Args...> next;
         std::lock_guard lock(m_mutex);
         next = m_event;

@@ -11,11 +11,12 @@ namespace engine {
 
 struct JsonData::Table {
     static constexpr size_t Absent = -1;
-    /// Up to here looking through the keys is faster than an index.
+    /// Up to this number of members, keys are found by a linear search, which is faster than a hash table.
     static constexpr size_t Few = 12;
 
     std::vector<Member> members;
-    /// Positions in `members` plus 1, found by the key's hash; 0 is a free slot. Never more than half full.
+    /// A hash table over the keys. Each slot holds a member's index in `members` plus 1, or 0 if it's free.
+    /// At most half full. Empty while there are at most `Few` members.
     std::vector<uint32_t> slots;
 
     size_t Find(std::string_view key) const {
@@ -47,7 +48,7 @@ struct JsonData::Table {
     }
 
 private:
-    /// Where `key` stands, or the free slot where it would.
+    /// Returns the slot of `key`, or the free slot for it if it's absent.
     size_t SlotOf(std::string_view key) const {
         const size_t mask = slots.size() - 1;
         size_t slot = std::hash<std::string_view>()(key) & mask;
@@ -64,12 +65,12 @@ private:
 namespace {
 
 [[noreturn]] void ThrowWrongKind(const char* needed, JsonData::Kind kind) {
-    static constexpr const char* Names[] = {"null",     "an object", "a list",   "a text",
-                                            "a number", "a number",  "a number", "true or false"};
-    throw JsonError(Format("{0} is needed, this is {1}", needed, Names[static_cast<size_t>(kind)]));
+    static constexpr const char* Names[] = {"null",     "an object", "an array", "a string",
+                                            "a number", "a number",  "a number", "a boolean"};
+    throw JsonError(Format("expected {0}, found {1}", needed, Names[static_cast<size_t>(kind)]));
 }
 
-/// Toward zero; none for what doesn't fit.
+/// Returns the value rounded toward zero, or std::nullopt if it doesn't fit in T.
 template <typename T>
 std::optional<T> Truncated(double value) {
     constexpr double End = -static_cast<double>(std::numeric_limits<T>::min());
@@ -136,7 +137,8 @@ JsonData JsonData::Array() {
 }
 
 void JsonData::Free() {
-    // A tree of any depth must go without a deep stack: what lies too deep waits here for its turn.
+    // Limit the recursion depth: a deeply nested tree would overflow the stack. The call below moves the
+    // objects and arrays beyond the limit to `tooDeep`, and the loop frees them one by one.
     List tooDeep;
     Free(tooDeep, 0);
     while (!tooDeep.empty()) {
@@ -202,7 +204,7 @@ JsonData& JsonData::operator[](size_t index) { return const_cast<JsonData&>(At(i
 
 JsonData& JsonData::Add(JsonData element) {
     if (IsNone()) *this = Array();
-    if (!IsArray()) ThrowWrongKind("a list", m_kind);
+    if (!IsArray()) ThrowWrongKind("an array", m_kind);
     if (m_value.elements->empty()) m_value.elements->reserve(4);
     return m_value.elements->emplace_back(std::move(element));
 }
@@ -238,26 +240,26 @@ bool JsonData::operator==(const JsonData& other) const {
 // --- Strict readers
 
 bool JsonData::AsBool() const {
-    if (m_kind != Kind::Boolean) ThrowWrongKind("true or false", m_kind);
+    if (m_kind != Kind::Boolean) ThrowWrongKind("a boolean", m_kind);
     return m_value.boolean;
 }
 
 int32_t JsonData::AsInt() const {
     const int64_t value = AsLong();
-    if (value != static_cast<int32_t>(value)) throw JsonError("the number is too large");
+    if (value != static_cast<int32_t>(value)) throw JsonError("the number is out of range");
     return static_cast<int32_t>(value);
 }
 
 int64_t JsonData::AsLong() const {
     if (m_kind != Kind::Int && m_kind != Kind::Long) ThrowWrongKind("a whole number", m_kind);
-    if (m_unsigned) throw JsonError("the number is too large");
+    if (m_unsigned) throw JsonError("the number is out of range");
     return m_value.integer;
 }
 
 uint64_t JsonData::AsUnsigned() const {
     if (m_unsigned) return static_cast<uint64_t>(m_value.integer);
     const int64_t value = AsLong();
-    if (value < 0) throw JsonError("the number is below 0");
+    if (value < 0) throw JsonError("the number is negative");
     return static_cast<uint64_t>(value);
 }
 
@@ -268,7 +270,7 @@ double JsonData::AsDouble() const {
 }
 
 const std::string& JsonData::AsText() const {
-    if (!IsString()) ThrowWrongKind("a text", m_kind);
+    if (!IsString()) ThrowWrongKind("a string", m_kind);
     return *m_value.text;
 }
 
@@ -280,8 +282,8 @@ const JsonData& JsonData::At(std::string_view key) const {
 }
 
 const JsonData& JsonData::At(size_t index) const {
-    if (!IsArray()) ThrowWrongKind("a list", m_kind);
-    if (index >= Count()) throw JsonError(Format("the list has no element {0}", index));
+    if (!IsArray()) ThrowWrongKind("an array", m_kind);
+    if (index >= Count()) throw JsonError(Format("the array has no element {0}", index));
     return (*m_value.elements)[index];
 }
 

@@ -16,11 +16,12 @@ public:
     using std::runtime_error::runtime_error;
 };
 
-/// A JSON value: objects keep the order of their members, numbers keep their kind.
+/// A JSON value. Objects keep the order of their members. Numbers keep their kind: Int, Long or Double.
 ///
-/// Beside the strict readers (As..., At), which throw a JsonError for a value of another kind, stand lenient
-/// ones (To..., GetValue), which never fail for what a server or a file may send: they fall back to parsing
-/// the node's text form. A JSON null is a member that is present and whose node is none.
+/// Strict readers (As...() and At()) throw a JsonError for a value of another kind. Lenient readers (To...()
+/// and GetValue()) convert such a value, and return 0 or false if that isn't possible. They read numbers from
+/// texts, too, but ToBool() returns true only for a JSON true and for the number 1. A key whose value is a
+/// JSON null is present, and its node is of kind None.
 class JsonData {
 public:
     enum class Kind {
@@ -37,8 +38,9 @@ public:
 
     JsonData() = default;
     JsonData(std::nullptr_t) {}
-    /// A whole number becomes an Int when it fits in 32 bits, else a Long; ids above the signed range stay
-    /// exact. A template, so that no pointer turns into a flag.
+    /// Creates a Boolean from a bool, an Int from a number that fits in 32 bits, and a Long from a larger
+    /// number. Unsigned numbers too large for int64_t stay exact. This is a template so that pointers don't
+    /// convert to bool.
     template <std::integral T>
     JsonData(T value) {
         if constexpr (std::is_same_v<T, bool>)
@@ -49,7 +51,7 @@ public:
             SetUnsigned(value);
     }
     JsonData(double value);
-    /// Writes the float's own shortest text, not that of the wider number.
+    /// Remembers that the value is a float, so that 0.1f is written as 0.1, not as 0.10000000149011612.
     JsonData(float value);
     JsonData(std::string value);
     JsonData(std::string_view value) : JsonData(std::string(value)) {}
@@ -71,11 +73,12 @@ public:
     static JsonData Object();
     static JsonData Array();
 
-    /// Throws a JsonError with the place for text that isn't JSON or nests deeper than 256 levels. The last
-    /// of several members with one name counts, at the place of the first.
+    /// Parses JSON text. Throws a JsonError with line and column if the text isn't JSON, and also if it nests
+    /// deeper than 256 levels. If a key occurs several times in an object, the last value counts, at the
+    /// position of the first.
     static JsonData Parse(std::string_view text);
-    /// Compact, Chinese as it is; a whole double gets ".0", one that is no number becomes null, and damaged
-    /// UTF-8 is repaired.
+    /// Write() returns compact JSON text, WriteTo() appends it to `out`. Chinese characters aren't escaped,
+    /// whole doubles end in ".0", NaN and infinity become null, and invalid UTF-8 bytes become U+FFFD.
     std::string Write() const;
     void WriteTo(std::string& out) const;
 
@@ -86,46 +89,51 @@ public:
     bool IsString() const { return m_kind == Kind::String; }
     bool IsNumber() const { return m_kind == Kind::Int || m_kind == Kind::Long || m_kind == Kind::Double; }
 
-    /// Members or elements; 0 for any other kind.
+    /// Returns the number of an object's members or an array's elements; 0 for other kinds.
     size_t Count() const;
     std::vector<std::string> Keys() const;
-    /// In order; empty for any other kind.
+    /// The next two functions return an object's members and an array's elements, in order. The result is
+    /// empty for other kinds.
     const std::vector<Member>& Members() const;
     const std::vector<JsonData>& Elements() const;
 
-    // --- Strict
+    // --- Strict readers
 
     bool AsBool() const;
-    /// Of an Int or Long that fits.
+    /// The next three functions accept an Int or a Long whose value fits in the return type.
     int32_t AsInt() const;
     int64_t AsLong() const;
     uint64_t AsUnsigned() const;
-    /// Of any number.
+    /// Accepts an Int, a Long or a Double.
     double AsDouble() const;
     const std::string& AsText() const;
-    /// Throw for an absent key, a position outside, or a node of another kind.
+    /// The next two functions throw a JsonError if the key is absent, the index is out of range, or the node
+    /// is of another kind.
     const JsonData& At(std::string_view key) const;
     const JsonData& At(size_t index) const;
 
     // --- Writing
 
-    /// The member under `key`, added when absent. Turns a None node into an object.
+    /// Returns the member `key`, and adds it if it's absent. Turns a None node into an object.
     JsonData& operator[](std::string_view key);
-    /// The element of an array; throws for a position outside.
+    /// Returns an element of an array. Throws a JsonError if the index is out of range.
     JsonData& operator[](size_t index);
-    /// Turns a None node into an array. Returns the new element, good until the next one is added.
+    /// Appends an element and returns it. Turns a None node into an array. The returned reference is valid
+    /// until the next Add().
     JsonData& Add(JsonData element);
-    /// False when the key was absent.
+    /// Removes a member. Returns false if the key was absent.
     bool Remove(std::string_view key);
 
-    // --- Lenient. The key tests work on objects; a None node counts as an empty object, and is one from then
-    // on unless it's constant. Any other kind throws.
+    // --- Lenient readers. Has(), GetValue() and TryGetValue() throw a JsonError if the node is neither an
+    // object nor None. They read a None node as an empty object. If the node isn't const, they also turn it
+    // into one.
 
     bool Has(std::string_view key) const;
-    /// None when the key is absent or its value is null.
+    /// Returns the key's value, or null if the key is absent or its value is a JSON null.
     const JsonData* GetValue(std::string_view key) const;
-    /// True when the key is there, also for null; `result` is what GetValue() returns.
+    /// Returns whether the key is present, even if its value is a JSON null. Sets `result` to GetValue(key).
     bool TryGetValue(std::string_view key, const JsonData*& result) const;
+    /// The next six functions return `fallback` if the key is absent or its value is a JSON null.
     int32_t GetValue(std::string_view key, int32_t fallback) const;
     int64_t GetValue(std::string_view key, int64_t fallback) const;
     bool GetValue(std::string_view key, bool fallback) const;
@@ -133,27 +141,28 @@ public:
     std::string GetValue(std::string_view key, const std::string& fallback) const;
     std::string GetValue(std::string_view key, const char* fallback) const;
 
-    bool Has(std::string_view key) { return Opened().Has(key); }
+    bool Has(std::string_view key) { return NoneToObject().Has(key); }
     bool TryGetValue(std::string_view key, const JsonData*& result) {
-        return Opened().TryGetValue(key, result);
+        return NoneToObject().TryGetValue(key, result);
     }
     template <typename... Fallback>
     auto GetValue(std::string_view key, const Fallback&... fallback) {
-        return Opened().GetValue(key, fallback...);
+        return NoneToObject().GetValue(key, fallback...);
     }
 
     int32_t ToInt() const;
     int64_t ToLong() const;
     float ToFloat() const;
     bool ToBool() const;
-    /// Text as it is, digits, "True" or "False"; a fixed text that is no number for the other kinds.
+    /// Returns a string unchanged, a number as text, and a boolean as "True" or "False". For objects, arrays
+    /// and None, returns a fixed text that isn't a number, so that ToInt() and the like return 0.
     std::string ToString() const;
 
-    /// Same kinds, values and order.
+    /// Compares kinds, values and the order of members.
     bool operator==(const JsonData& other) const;
 
 private:
-    struct Table;  // the members, with an index by key once there are many
+    struct Table;  // an object's members, with a hash index if there are many
     using List = std::vector<JsonData>;
 
     union Value {
@@ -176,15 +185,16 @@ private:
     }
     void Free();
     void Free(List& tooDeep, int level);
-    const JsonData& Opened() {
+    const JsonData& NoneToObject() {
         if (IsNone()) *this = Object();
         return *this;
     }
-    /// For the lenient readers: none for a None node, an error for other kinds.
+    /// Returns an object's members for the lenient readers, or null for a None node. Throws a JsonError for
+    /// other kinds.
     const Table* ObjectOrNone() const;
 
     Kind m_kind = Kind::None;
-    /// A Long above the signed range; a Double that began as a 32-bit float.
+    /// `m_unsigned`: the value is a Long too large for int64_t. `m_single`: it's a Double made from a float.
     bool m_unsigned = false, m_single = false;
     Value m_value{};
 };

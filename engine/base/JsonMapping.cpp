@@ -4,19 +4,19 @@
 
 namespace engine {
 
-void ValueType::Read(const JsonData& json, void* value, const JsonReading& how) const {
-    if (!read) throw JsonError("values of this kind can't be read");
-    read(json, value, how);
+void ValueType::Read(const JsonData& json, void* value, const JsonReadOptions& options) const {
+    if (!read) throw JsonError("values of this type can't be read from JSON");
+    read(json, value, options);
 }
 
 JsonData ValueType::Write(const void* value) const {
-    if (!write) throw JsonError("values of this kind can't be written");
+    if (!write) throw JsonError("values of this type can't be written to JSON");
     return write(value);
 }
 
-void JsonForm<float>::Read(const JsonData& json, float& value, const JsonReading&) {
+void JsonForm<float>::Read(const JsonData& json, float& value, const JsonReadOptions&) {
     const auto number = static_cast<float>(json.AsDouble());
-    if (!std::isfinite(number)) throw JsonError("the number is too large");
+    if (!std::isfinite(number)) throw JsonError("the number is out of range");
     value = number;
 }
 
@@ -34,13 +34,14 @@ const JsonData* FindMember(const JsonData& object, std::string_view name, KeyCas
 }
 
 template <typename Place>
-void ReadWithin(const JsonData& json, Place place, const ValueType& type, void* value,
-                const JsonReading& how) {
+void ReadWithErrorPath(const JsonData& json, Place place, const ValueType& type, void* value,
+                       const JsonReadOptions& options) {
     if (json.IsNone()) return;
     try {
-        type.Read(json, value, how);
+        type.Read(json, value, options);
     } catch (const std::exception& error) {
-        // "space.owner.name: a text is needed"
+        // Put `place` in front of the error's text. If the text already begins with a path, put a dot between
+        // them, as in "space.owner.name: expected a string, found a number".
         const std::string_view text = error.what();
         const bool path = text.substr(0, text.find(' ')).ends_with(':');
         throw JsonError(Format(path ? "{0}.{1}" : "{0}: {1}", place, text));
@@ -50,45 +51,45 @@ void ReadWithin(const JsonData& json, Place place, const ValueType& type, void* 
 }  // namespace
 
 void ReadPart(const JsonData& json, std::string_view name, const ValueType& type, void* value,
-              const JsonReading& how) {
-    ReadWithin(json, name, type, value, how);
+              const JsonReadOptions& options) {
+    ReadWithErrorPath(json, name, type, value, options);
 }
 void ReadPart(const JsonData& json, size_t position, const ValueType& type, void* value,
-              const JsonReading& how) {
-    ReadWithin(json, position, type, value, how);
+              const JsonReadOptions& options) {
+    ReadWithErrorPath(json, position, type, value, options);
 }
 
 void ReadMembers(const JsonData& json, void* record, std::span<const DescribedMember> members,
-                 const JsonReading& how) {
-    if (!json.IsObject()) throw JsonError("an object is needed");
+                 const JsonReadOptions& options) {
+    if (!json.IsObject()) throw JsonError("expected an object");
     for (const DescribedMember& member : members) {
-        if (const JsonData* child = FindMember(json, member.name, how.keys))
-            ReadPart(*child, member.name, *member.type, member.in(record), how);
+        if (const JsonData* child = FindMember(json, member.name, options.keys))
+            ReadPart(*child, member.name, *member.type, member.addressIn(record), options);
     }
 }
 
 JsonData WriteMembers(const void* record, std::span<const DescribedMember> members) {
     JsonData object = JsonData::Object();
     for (const DescribedMember& member : members)
-        object[member.name] = member.type->Write(member.in(const_cast<void*>(record)));
+        object[member.name] = member.type->Write(member.addressIn(const_cast<void*>(record)));
     return object;
 }
 
 int64_t ReadSigned(const JsonData& json, int64_t lowest, int64_t highest) {
     const int64_t number = json.AsLong();
-    if (number < lowest || number > highest) throw JsonError("the number is too large");
+    if (number < lowest || number > highest) throw JsonError("the number is out of range");
     return number;
 }
 
 uint64_t ReadUnsigned(const JsonData& json, uint64_t highest) {
     const uint64_t number = json.AsUnsigned();
-    if (number > highest) throw JsonError("the number is too large");
+    if (number > highest) throw JsonError("the number is out of range");
     return number;
 }
 
 void ReadFloats(const JsonData& json, float* values, size_t count) {
     static constexpr std::string_view Names[] = {"x", "y", "z", "w"};
-    if (!json.IsObject() && json.Count() != count) throw JsonError(Format("{0} numbers are needed", count));
+    if (!json.IsObject() && json.Count() != count) throw JsonError(Format("expected {0} numbers", count));
     for (size_t i = 0; i < count; ++i) ReadJson(json.IsObject() ? json.At(Names[i]) : json.At(i), values[i]);
 }
 

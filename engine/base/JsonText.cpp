@@ -7,7 +7,7 @@
 #include "engine/base/JsonData.h"
 #include "engine/base/Text.h"
 
-// JSON text to value trees and back.
+// Parses and writes JSON text.
 
 namespace engine {
 
@@ -15,17 +15,18 @@ namespace {
 
 constexpr size_t DeepestLevel = 256;
 
-/// Builds the tree while the library reads the text. Its functions have the names that the library calls.
+/// Builds the tree of nodes while the JSON library parses the text. The library calls the public functions,
+/// and so determines their names.
 class TreeBuilder {
 public:
     TreeBuilder(std::string_view text, JsonData& root) : m_text(text), m_next(&root) {}
 
-    bool null() { return Put(nullptr); }
-    bool boolean(bool value) { return Put(value); }
-    bool number_integer(int64_t value) { return Put(value); }
-    bool number_unsigned(uint64_t value) { return Put(value); }
-    bool number_float(double value, const std::string&) { return Put(value); }
-    bool string(const std::string& value) { return Put(value); }
+    bool null() { return AddLeaf(nullptr); }
+    bool boolean(bool value) { return AddLeaf(value); }
+    bool number_integer(int64_t value) { return AddLeaf(value); }
+    bool number_unsigned(uint64_t value) { return AddLeaf(value); }
+    bool number_float(double value, const std::string&) { return AddLeaf(value); }
+    bool string(const std::string& value) { return AddLeaf(value); }
     bool binary(const std::vector<uint8_t>&) { return false; }
 
     bool start_object(size_t) { return Open(JsonData::Object()); }
@@ -39,30 +40,32 @@ public:
 
     template <typename Error>
     bool parse_error(size_t position, const std::string&, const Error&) {
-        Fail("this is no JSON", position);
+        Fail("this isn't valid JSON", position);
     }
 
 private:
-    JsonData& Place(JsonData value) {
-        // Below an array there is no key that names the place.
+    JsonData& AddNode(JsonData value) {
+        // If `m_next` is null, the innermost open container is an array. Append to it.
         if (!m_next) return m_open.back()->Add(std::move(value));
         return *std::exchange(m_next, nullptr) = std::move(value);
     }
-    bool Put(JsonData value) {
-        Place(std::move(value));
+    bool AddLeaf(JsonData value) {
+        AddNode(std::move(value));
         return true;
     }
-    /// A parent gets no other child while this one is open, so its address is good until then.
+    /// Adds an object or array and makes it the innermost open one. Its address in `m_open` stays valid until
+    /// Close(), because its parent gets no other children before that.
     bool Open(JsonData container) {
         if (m_open.size() == DeepestLevel) throw JsonError("the JSON text nests too deeply");
-        m_open.push_back(&Place(std::move(container)));
+        m_open.push_back(&AddNode(std::move(container)));
         return true;
     }
     bool Close() {
         m_open.pop_back();
         return true;
     }
-    /// Names the place only: the text may hold a secret.
+    /// Throws a JsonError that names line and column. Doesn't quote the JSON text, because it may contain a
+    /// secret.
     [[noreturn]] void Fail(const char* reason, size_t position) const {
         const std::string_view before = m_text.substr(0, position);
         const size_t line = std::count(before.begin(), before.end(), '\n') + 1;
@@ -77,7 +80,8 @@ private:
 
 constexpr bool NeedsEscape(unsigned char c) { return c < 0x20 || c == '"' || c == '\\'; }
 
-/// The next character that needs an escape, or the text's end.
+/// Returns the index of the next character that needs an escape, or the text's length. Checks eight
+/// characters at a time.
 size_t NextEscape(std::string_view text, size_t at) {
     constexpr uint64_t Ones = 0x0101010101010101, Tops = Ones * 0x80;
     const auto anyBelow = [](uint64_t eight, uint64_t limit) {
@@ -105,8 +109,8 @@ void WriteEscape(std::string& out, char c) {
     }
 }
 
-void WriteText(std::string& out, std::string_view text) {
-    if (!IsValidUtf8(text)) return WriteText(out, RepairUtf8(text));
+void WriteQuoted(std::string& out, std::string_view text) {
+    if (!IsValidUtf8(text)) return WriteQuoted(out, RepairUtf8(text));
     out += '"';
     size_t written = 0;
     for (size_t i = NextEscape(text, 0); i < text.size(); i = NextEscape(text, written)) {
@@ -119,7 +123,7 @@ void WriteText(std::string& out, std::string_view text) {
 }
 
 template <typename T>
-void WriteWhole(std::string& out, T value) {
+void WriteInteger(std::string& out, T value) {
     char buffer[24];
     out.append(buffer, std::to_chars(buffer, buffer + sizeof buffer, value).ptr);
 }
@@ -136,18 +140,20 @@ void WriteDouble(std::string& out, T value) {
     if (text.find_first_of(".E") == text.npos) out += ".0";
 }
 
-/// About how long a tree's text becomes: growing a long one step by step costs as much as writing it.
-size_t RoomFor(const JsonData& data) {
+/// Estimates the length of a tree's JSON text, so that Write() can reserve memory for it. Without that,
+/// growing a long string would take as long as writing it.
+size_t EstimateLength(const JsonData& data) {
     constexpr size_t Word = 5, Whole = 11, Number = 20, Around = 4;
     size_t room = 2;
     switch (data.GetKind()) {
         case JsonData::Kind::String:
             return data.AsText().size() + Around;
         case JsonData::Kind::Object:
-            for (const auto& [key, child] : data.Members()) room += key.size() + Around + RoomFor(child);
+            for (const auto& [key, child] : data.Members())
+                room += key.size() + Around + EstimateLength(child);
             return room;
         case JsonData::Kind::Array:
-            for (const JsonData& element : data.Elements()) room += 1 + RoomFor(element);
+            for (const JsonData& element : data.Elements()) room += 1 + EstimateLength(element);
             return room;
         case JsonData::Kind::Int:
             return Whole;
@@ -159,7 +165,7 @@ size_t RoomFor(const JsonData& data) {
     }
 }
 
-/// The number in an escape such as "\uD83D" at this place; 0 for anything else.
+/// Returns the UTF-16 unit of an escape such as "\uD83D" at the index `at`, or 0 if there is none.
 unsigned EscapedUnit(std::string_view text, size_t at) {
     unsigned unit = 0;
     if (at + 6 <= text.size() && text.substr(at, 2) == "\\u")
@@ -167,9 +173,9 @@ unsigned EscapedUnit(std::string_view text, size_t at) {
     return unit;
 }
 
-/// Whoever cuts texts by UTF-16 leaves half a character behind, which no other text can hold. It becomes
-/// U+FFFD, and everything stays in its place.
-std::string WithoutHalves(std::string text) {
+/// Replaces escaped surrogates that aren't part of a pair by U+FFFD. Some senders produce them by cutting
+/// UTF-16 text inside a character. The text keeps its length, so the positions in error messages stay right.
+std::string ReplaceLoneSurrogates(std::string text) {
     const auto isFirst = [](unsigned unit) { return unit >> 10 == 0xD800 >> 10; };
     const auto isSecond = [](unsigned unit) { return unit >> 10 == 0xDC00 >> 10; };
     for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at)) {
@@ -194,7 +200,7 @@ JsonData JsonData::Parse(std::string_view text) {
     try {
         return ReadTree(text);
     } catch (const JsonError&) {
-        const std::string whole = WithoutHalves(std::string(text));
+        const std::string whole = ReplaceLoneSurrogates(std::string(text));
         if (whole == text) throw;
         return ReadTree(whole);
     }
@@ -202,7 +208,7 @@ JsonData JsonData::Parse(std::string_view text) {
 
 std::string JsonData::Write() const {
     std::string out;
-    out.reserve(RoomFor(*this));
+    out.reserve(EstimateLength(*this));
     WriteTo(out);
     return out;
 }
@@ -216,14 +222,14 @@ void JsonData::WriteTo(std::string& out) const {
             out += m_value.boolean ? "true" : "false";
             break;
         case Kind::String:
-            WriteText(out, *m_value.text);
+            WriteQuoted(out, *m_value.text);
             break;
         case Kind::Int:
         case Kind::Long:
             if (m_unsigned)
-                WriteWhole(out, AsUnsigned());
+                WriteInteger(out, AsUnsigned());
             else
-                WriteWhole(out, m_value.integer);
+                WriteInteger(out, m_value.integer);
             break;
         case Kind::Double:
             if (m_single)
@@ -244,7 +250,7 @@ void JsonData::WriteTo(std::string& out) const {
             char before = '{';
             for (const auto& [key, child] : Members()) {
                 out += std::exchange(before, ',');
-                WriteText(out, key);
+                WriteQuoted(out, key);
                 out += ':';
                 child.WriteTo(out);
             }

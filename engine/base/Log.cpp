@@ -10,19 +10,19 @@ namespace engine {
 
 namespace {
 
-/// Lives as long as the process: others log while statics end.
-struct Outlet {
-    /// A sink may log itself.
+/// Holds the current sink. Never destroyed, because destructors of static objects may still log.
+struct SharedSink {
+    /// Recursive, because a sink may log something itself.
     std::recursive_mutex mutex;
     Logger::Sink sink;
 };
 
-Outlet& TheOutlet() {
-    static Outlet& outlet = *new Outlet;
-    return outlet;
+SharedSink& GetSharedSink() {
+    static SharedSink& sharedSink = *new SharedSink;
+    return sharedSink;
 }
 
-/// One line an entry, in one piece, so that entries of several processes stay apart.
+/// Writes an entry as one line and with one call, so that the entries of several processes don't mix.
 void WriteToStandardError(Severity severity, std::string_view line) {
     static constexpr const char* Names[] = {"ERROR ", "ASSERT ", "WARNING ", "LOG ", "EXCEPTION "};
     std::string entry = Names[static_cast<size_t>(severity)];
@@ -53,17 +53,17 @@ bool Logger::Passes(Severity severity) const {
 
 void Logger::Write(Severity severity, std::string_view line) {
     if (!Passes(severity)) return;
-    Outlet& outlet = TheOutlet();
-    std::lock_guard lock(outlet.mutex);
-    // A copy, because the sink may replace itself.
-    const Sink sink = outlet.sink;
+    SharedSink& sharedSink = GetSharedSink();
+    std::lock_guard lock(sharedSink.mutex);
+    // Copy the sink, because it may call SetSink() while it runs.
+    const Sink sink = sharedSink.sink;
     try {
         if (sink)
             sink(severity, line);
         else
             WriteToStandardError(severity, line);
     } catch (...) {
-        // Nobody who logs wants to hear of it, and there is no second log to tell.
+        // Ignore a sink's exception. It can't be logged, and code that logs shouldn't have to handle it.
     }
 }
 
@@ -72,9 +72,9 @@ void Logger::Write(Severity severity, std::string_view tag, std::string_view mes
 }
 
 Logger::Sink Logger::SetSink(Sink sink) {
-    Outlet& outlet = TheOutlet();
-    std::lock_guard lock(outlet.mutex);
-    return std::exchange(outlet.sink, std::move(sink));
+    SharedSink& sharedSink = GetSharedSink();
+    std::lock_guard lock(sharedSink.mutex);
+    return std::exchange(sharedSink.sink, std::move(sink));
 }
 
 void LogException(std::string_view where, const std::exception& error) {

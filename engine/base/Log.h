@@ -12,18 +12,20 @@ namespace engine {
 
 enum class Severity { Error = 0, Assert = 1, Warning = 2, Log = 3, Exception = 4 };
 
-/// The one logger behind every outlet, usable from any thread.
+/// The process's only logger; all log functions write to it. Any thread may use it.
 ///
-/// A line passes when the logger is on and either it is an exception, or the filter isn't Exception and the
-/// line's severity is at or below the filter's.
+/// A line is written if the logger is enabled and the line's severity passes the filter. Exceptions always
+/// pass. Other severities pass if their number is at most the filter's. The filter Exception differs:
+/// although its number is the highest, only exceptions pass.
 class Logger {
 public:
-    /// Gets each line that passes, one at a time, on the thread that wrote it.
+    /// Receives each line that passes the filter. Called on the thread that logged the line, but never on two
+    /// threads at once.
     using Sink = std::function<void(Severity, std::string_view line)>;
 
     static Logger& Shared();
 
-    /// Off means off, except while the setting `log=always` holds.
+    /// Switches the logger on or off. With the setting `log=always`, it stays on.
     void SetEnabled(bool enabled) { m_enabled = enabled; }
     bool Enabled() const;
     void SetFilter(Severity filter) { m_filter = filter; }
@@ -34,7 +36,7 @@ public:
     /// Writes "{tag}: {message}".
     void Write(Severity severity, std::string_view tag, std::string_view message);
 
-    /// Replaces where lines go and returns the sink before it; none means standard error.
+    /// Sends lines to `sink` from now on, or to standard error if it's null. Returns the previous sink.
     Sink SetSink(Sink sink);
 
 private:
@@ -42,8 +44,8 @@ private:
     std::atomic<Severity> m_filter{Severity::Log};
 };
 
-/// The plain log: `format` with "{0}", "{1}" and so on filled in. Nothing is composed for a line that
-/// wouldn't pass.
+/// Logs `format` with "{0}", "{1}" and so on replaced by the arguments. Formats only lines that pass the
+/// filter. Without arguments, logs `format` unchanged.
 template <typename... Args>
 void LogAs(Severity severity, std::string_view format, const Args&... args) {
     Logger& logger = Logger::Shared();
@@ -66,12 +68,12 @@ template <typename... Args>
 void LogError(std::string_view format, const Args&... args) {
     LogAs(Severity::Error, format, args...);
 }
-/// An exception entry: passes every filter.
+/// Logs an exception. Exceptions pass every filter.
 void LogException(std::string_view where, const std::exception& error);
 
-/// Runs `call`; an error that it throws is logged with `where` and goes no further. True when none came.
+/// Runs `call`. If it throws, logs the exception with `where` in front of its text, and returns false.
 template <typename Call>
-bool Guarded(std::string_view where, Call&& call) {
+bool CatchAndLog(std::string_view where, Call&& call) {
     try {
         call();
         return true;
@@ -83,10 +85,10 @@ bool Guarded(std::string_view where, Call&& call) {
     return false;
 }
 
-/// Calls a hook, where there is one. What a listener does wrong is logged and doesn't concern the caller.
+/// Calls `hook` unless it's null. Logs its exceptions, so that they don't reach the caller.
 template <typename Hook, typename... Args>
-void Tell(const Hook& hook, const Args&... args) {
-    if (hook) Guarded("Listener", [&] { hook(args...); });
+void CallHook(const Hook& hook, const Args&... args) {
+    if (hook) CatchAndLog("Listener", [&] { hook(args...); });
 }
 
 }  // namespace engine

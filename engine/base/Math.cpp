@@ -32,7 +32,7 @@ Quaternion Quaternion::AngleAxis(float degrees, Vector3 axis) {
 
 namespace {
 
-/// The rotation whose columns are three upright axes of length 1.
+/// Returns the rotation whose matrix has these columns: three perpendicular axes of length 1.
 Quaternion FromAxes(Vector3 right, Vector3 up, Vector3 forward) {
     const float trace = right.x + up.y + forward.z;
     Quaternion q;
@@ -59,7 +59,8 @@ Quaternion Quaternion::LookRotation(Vector3 forward, Vector3 up) {
     if (z.SquaredLength() == 0) return {};
     Vector3 x = Cross(up, z).Normalised();
     if (x.SquaredLength() == 0) {
-        // Straight up or down: any right-hand side will do, so take the shortest turn.
+        // `forward` is parallel to `up`, so `up` doesn't determine the rotation about `forward`. Take the
+        // shortest rotation.
         return FromTo(Vector3::Forward(), z);
     }
     return FromAxes(x, Cross(z, x), z);
@@ -91,15 +92,15 @@ Vector3 Quaternion::EulerAngles() const {
     Vector3 radians{std::atan2(-m12, level), 0, 0};
     if (level > 1e-4f) {
         radians.y = std::atan2(m02, m22);
-        // From what is left after the turn about y: near the poles that angle is rough, and this one makes up
-        // for it.
+        // Undo the rotation about y, and compute z from the rest. When looking almost straight up or down,
+        // the angle y is inexact. Computed this way, z compensates for the error.
         const float sine = std::sin(radians.y), cosine = std::cos(radians.y);
         radians.z = std::atan2(sine * m21 - cosine * m01, cosine * m00 - sine * m20);
     } else {
-        // Looking straight up or down, turns about y and z are one: all goes to y.
+        // When looking straight up or down, y and z rotate about the same axis. Put the whole angle into y.
         radians.y = std::atan2(-m20, m00);
     }
-    return FoldDegrees(radians * RadiansToDegrees);
+    return WrapDegrees(radians * RadiansToDegrees);
 }
 
 Quaternion Lerp(const Quaternion& a, const Quaternion& b, float t) {
@@ -118,23 +119,23 @@ Quaternion Slerp(const Quaternion& a, const Quaternion& b, float t) {
     return {a.x * from + b.x * to, a.y * from + b.y * to, a.z * from + b.z * to, a.w * from + b.w * to};
 }
 
-float FoldDegrees(float degrees) {
+float WrapDegrees(float degrees) {
     if (degrees >= 0 && degrees < 360) return degrees;
     const float folded = std::fmod(degrees, 360.0f);
     const float positive = folded < 0 ? folded + 360 : folded;
     return positive < 360 ? positive : 0;
 }
 
-Vector3 FoldDegrees(Vector3 degrees) {
-    return {FoldDegrees(degrees.x), FoldDegrees(degrees.y), FoldDegrees(degrees.z)};
+Vector3 WrapDegrees(Vector3 degrees) {
+    return {WrapDegrees(degrees.x), WrapDegrees(degrees.y), WrapDegrees(degrees.z)};
 }
 
-Vector3 CentreDegrees(Vector3 degrees) {
+Vector3 ToSignedDegrees(Vector3 degrees) {
     const auto centre = [](float angle) { return angle > 180 ? angle - 360 : angle; };
     return {centre(degrees.x), centre(degrees.y), centre(degrees.z)};
 }
 
-Matrix Matrix::Place(Vector3 p, const Quaternion& q, Vector3 s) {
+Matrix Matrix::Compose(Vector3 p, const Quaternion& q, Vector3 s) {
     const float xx = q.x * q.x, yy = q.y * q.y, zz = q.z * q.z, xy = q.x * q.y, xz = q.x * q.z,
                 yz = q.y * q.z;
     const float wx = q.w * q.x, wy = q.w * q.y, wz = q.w * q.z;
@@ -172,7 +173,7 @@ Vector4 Matrix::operator*(Vector4 v) const {
 }
 
 Matrix Matrix::Inverse() const {
-    // Cofactors from the 2 x 2 determinants of the upper and the lower half.
+    // Compute the cofactors from the 2 x 2 determinants of the upper two and the lower two rows.
     const auto a = [&](int row, int column) { return m[column * 4 + row]; };
     const auto upper = [&](int i, int j) { return a(0, i) * a(1, j) - a(0, j) * a(1, i); };
     const auto lower = [&](int i, int j) { return a(2, i) * a(3, j) - a(2, j) * a(3, i); };

@@ -5,31 +5,31 @@
 
 namespace engine {
 
-/// Where things stand: a 4 x 4 matrix in column order, as shaders take it.
+/// A 4 x 4 transformation matrix, stored column by column as shaders expect it.
 struct Matrix {
     float m[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
 
-    /// Scales, then turns, then moves.
-    static Matrix Place(Vector3 position, const Quaternion& rotation, Vector3 scale);
+    /// Returns the matrix that scales first, then rotates, then translates.
+    static Matrix Compose(Vector3 position, const Quaternion& rotation, Vector3 scale);
 
     Matrix operator*(const Matrix& o) const;
     Vector4 operator*(Vector4 v) const;
-    /// As a point: turned, scaled and moved. For matrices without perspective.
-    Vector3 Point(Vector3 p) const {
+    /// Transforms a point: scales, rotates and translates it. Only for matrices without perspective.
+    Vector3 TransformPoint(Vector3 p) const {
         return {m[0] * p.x + m[4] * p.y + m[8] * p.z + m[12], m[1] * p.x + m[5] * p.y + m[9] * p.z + m[13],
                 m[2] * p.x + m[6] * p.y + m[10] * p.z + m[14]};
     }
-    /// As a direction: turned and scaled.
-    Vector3 Direction(Vector3 d) const {
+    /// Transforms a direction: scales and rotates it, but doesn't translate it.
+    Vector3 TransformDirection(Vector3 d) const {
         return {m[0] * d.x + m[4] * d.y + m[8] * d.z, m[1] * d.x + m[5] * d.y + m[9] * d.z,
                 m[2] * d.x + m[6] * d.y + m[10] * d.z};
     }
     Vector3 Position() const { return {m[12], m[13], m[14]}; }
-    /// All zero when there is none.
+    /// Returns the inverse matrix, or all zeros if there is none.
     Matrix Inverse() const;
 };
 
-/// `parent * child` for matrices whose last row is 0 0 0 1; cheaper than the full product.
+/// Sets `out` to `parent * child`. Faster than operator*, but only for matrices whose last row is 0 0 0 1.
 inline void Combine(const Matrix& parent, const Matrix& child, Matrix& out) {
     for (int column = 0; column < 4; ++column) {
         const float* c = child.m + column * 4;

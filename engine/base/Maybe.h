@@ -11,13 +11,13 @@ namespace engine {
 /// Throws an EmptyReferenceError that names the type.
 [[noreturn]] void ThrowEmpty(const std::string& (*typeName)());
 
-/// A plain pointer to something that was looked for and may not be there: what look-ups answer.
+/// The result of a look-up: a plain pointer that is null if nothing was found.
 ///
 ///     if (const auto camera = Owner().GetComponentBelow<Camera>()) camera->SetEnabled(false);
 ///     Owner().GetComponent<Label>()->SetText("Hello");    // throws when there is no label
 ///
-/// Good until the running callback ends. Using one that is none throws an EmptyReferenceError: that ends the
-/// callback, and the log says what was missing.
+/// A Maybe is valid until the running callback ends. Dereferencing a null one throws an EmptyReferenceError.
+/// This ends the callback, and the log names the missing type.
 template <typename T>
 class Maybe {
 public:

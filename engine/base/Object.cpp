@@ -8,10 +8,11 @@ namespace engine {
 
 namespace {
 
-/// Hands out life records from blocks that stay for the whole process.
+/// Allocates Object::Life records in blocks that are never freed: a Ref may still read the record of a
+/// destroyed object.
 class LifePool {
 public:
-    Object::Life* Take() {
+    Object::Life* Allocate() {
         std::lock_guard lock(m_mutex);
         if (m_free.empty()) Grow();
         Object::Life* life = m_free.back();
@@ -19,7 +20,7 @@ public:
         life->id = ++m_lastId;
         return life;
     }
-    void GiveBack(Object::Life* life) {
+    void Release(Object::Life* life) {
         std::lock_guard lock(m_mutex);
         m_free.push_back(life);
     }
@@ -45,13 +46,13 @@ LifePool& Pool() {
 
 }  // namespace
 
-Object::Object() : m_life(Pool().Take()), m_id(m_life->id) {}
+Object::Object() : m_life(Pool().Allocate()), m_id(m_life->id) {}
 
 Object::~Object() {
     m_life->id = 0;
-    Pool().GiveBack(m_life);
+    Pool().Release(m_life);
 }
 
-void Object::EndLife() { m_life->id = 0; }
+void Object::InvalidateRefs() { m_life->id = 0; }
 
 }  // namespace engine

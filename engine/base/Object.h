@@ -10,25 +10,24 @@
 
 namespace engine {
 
-/// The base of everything that others point to and that can be destroyed under them: scene objects and
-/// components.
+/// The base class of scene objects and components. They can be destroyed while a Ref still points to them.
 ///
-/// Not for plain records, which are shared by `std::shared_ptr`. Objects are ended by
-/// SceneObject::Destroy() and Component::Remove(), never by `delete`.
+/// Destroy them with SceneObject::Destroy() and Component::Remove(), never with `delete`. Don't derive plain
+/// records from this class; share them by `std::shared_ptr`.
 class Object {
 public:
     Object(const Object&) = delete;
     Object& operator=(const Object&) = delete;
 
-    /// A running number from 1, never used again in this process.
+    /// Returns the object's id. Ids count up from 1 and are never reused in this process.
     int32_t InstanceId() const { return m_id; }
 
-    /// Holds the id while the object lives and 0 afterwards. Its memory is never given back, so that a
-    /// reference may ask at any time.
+    /// Tells whether an object still exists: `id` is the object's id until the object is destroyed, and
+    /// another value after that. These records are never freed, so a Ref can check `id` at any time.
     struct Life {
         std::atomic<int32_t> id{0};
 
-        bool Is(int32_t other) const { return id.load(std::memory_order_relaxed) == other; }
+        bool HasId(int32_t other) const { return id.load(std::memory_order_relaxed) == other; }
     };
     const Life* GetLife() const { return m_life; }
 
@@ -36,22 +35,22 @@ protected:
     Object();
     virtual ~Object();
 
-    /// From here on every reference reads as none.
-    void EndLife();
-    bool Alive() const { return m_life->Is(m_id); }
+    /// Makes every Ref to this object null.
+    void InvalidateRefs();
+    bool Alive() const { return m_life->HasId(m_id); }
 
 private:
     Life* m_life;
     int32_t m_id;
 };
 
-/// A checked reference to an engine object, or to an interface that one implements; it reads as none once the
-/// object is destroyed.
+/// A reference to an engine object, or to an interface that such an object implements. It becomes null when
+/// the object is destroyed.
 ///
-/// Cheap to copy and to ask. Functions take and return plain pointers, which are good until the running
-/// callback ends; whatever is kept longer is kept as a Ref. Using one that is none throws an
-/// EmptyReferenceError. Equality and hash go by identity, which outlives the object, so a Ref may be a map's
-/// key.
+/// A Ref is cheap to copy and to check. Functions take and return plain pointers, which are valid until the
+/// running callback ends; to keep one for longer, store it as a Ref. Dereferencing a null Ref throws an
+/// EmptyReferenceError. A null Ref equals `nullptr`. Comparisons with other Refs, and the hash, use the
+/// object's id, which a Ref keeps after the object is destroyed. So a Ref can be the key of a map.
 template <typename T>
 class Ref {
 public:
@@ -69,9 +68,9 @@ public:
     requires std::is_convertible_v<U*, T*> Ref(const Ref<U>& other)
         : m_object(other.m_object), m_life(other.m_life), m_id(other.m_id) {}
 
-    /// None when never set or destroyed.
+    /// Returns the object, or null if it's destroyed or the Ref was never set.
     T* Get() const { return *this ? m_object : nullptr; }
-    explicit operator bool() const { return m_life && m_life->Is(m_id); }
+    explicit operator bool() const { return m_life && m_life->HasId(m_id); }
     T* operator->() const { return &**this; }
     T& operator*() const {
         if (!*this) [[unlikely]]
@@ -79,9 +78,9 @@ public:
         return *m_object;
     }
 
-    /// True also for a destroyed object.
+    /// Returns whether the Ref was set to an object, which may be destroyed by now.
     bool WasSet() const { return m_life != nullptr; }
-    /// The object's instance id, also after its end; 0 when never set.
+    /// Returns the object's instance id, even if the object is destroyed; 0 if the Ref was never set.
     int32_t Id() const { return m_id; }
 
     template <typename U>

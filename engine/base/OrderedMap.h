@@ -10,8 +10,8 @@
 
 namespace engine {
 
-/// A map that is walked in the order in which keys were first added; giving a present key a new value keeps
-/// its place. Entries stay where they are in memory until they are removed.
+/// A map that is iterated in the order in which its keys were added. A new value for an existing key doesn't
+/// change this order. Pointers to an entry stay valid until the entry is removed.
 template <typename Key, typename Value, typename Hash = std::hash<Key>>
 class OrderedMap {
     using List = std::list<std::pair<const Key, Value>>;
@@ -39,13 +39,13 @@ public:
     bool Empty() const { return m_entries.empty(); }
     bool Has(const Key& key) const { return m_index.contains(key); }
 
-    /// None when the key is absent.
+    /// Returns the key's value, or null if the key is absent.
     Value* Find(const Key& key) {
         const auto found = m_index.find(key);
         return found == m_index.end() ? nullptr : &found->second->second;
     }
     const Value* Find(const Key& key) const { return const_cast<OrderedMap*>(this)->Find(key); }
-    /// Adds an empty value under an absent key.
+    /// Returns the key's value. If the key is absent, adds it with a default-constructed value.
     Value& operator[](const Key& key) {
         const auto found = m_index.find(key);
         if (found != m_index.end()) return found->second->second;
@@ -58,7 +58,7 @@ public:
         throw std::out_of_range("The map has no such key");
     }
     void Set(const Key& key, Value value) { (*this)[key] = std::move(value); }
-    /// False when the key was absent.
+    /// Removes a key and its value. Returns false if the key was absent.
     bool Remove(const Key& key) {
         const auto found = m_index.find(key);
         if (found == m_index.end()) return false;
@@ -76,7 +76,7 @@ public:
     const_iterator begin() const { return m_entries.begin(); }
     const_iterator end() const { return m_entries.end(); }
 
-    /// Same entries in the same order.
+    /// Maps are equal if they have the same entries in the same order.
     bool operator==(const OrderedMap& other) const { return m_entries == other.m_entries; }
 
 private:

@@ -4,14 +4,15 @@
 
 namespace engine {
 
-/// A rotation. `a * b` turns by b first, then by a.
+/// A rotation. `a * b` rotates by b first, then by a.
 struct Quaternion {
     float x = 0, y = 0, z = 0, w = 1;
 
-    /// Degrees; turns about z, then x, then y.
+    /// Returns the rotation that turns about the z axis first, then about x, then about y.
     static Quaternion Euler(Vector3 degrees);
     static Quaternion AngleAxis(float degrees, Vector3 axis);
-    /// Turns forward onto `forward` with `up` above; the identity for a direction of no length.
+    /// Returns the rotation that turns the z axis towards `forward` and keeps the y axis as close to `up` as
+    /// possible. Returns the identity if `forward` has no length.
     static Quaternion LookRotation(Vector3 forward, Vector3 up = Vector3::Up());
     static Quaternion FromTo(Vector3 from, Vector3 to);
 
@@ -24,28 +25,29 @@ struct Quaternion {
         const Vector3 t = Cross(axis, v) * 2.0f;
         return v + t * w + Cross(axis, t);
     }
-    /// Member by member: two quaternions of opposite sign are the same rotation, yet differ here.
+    /// Compares the members. A quaternion and its negative are the same rotation, but aren't equal here.
     bool operator==(const Quaternion&) const = default;
 
-    /// Of a rotation (length 1).
+    /// Returns the inverse rotation. The quaternion must have length 1.
     Quaternion Inverse() const { return {-x, -y, -z, w}; }
-    /// The identity for next to no length.
+    /// Returns the quaternion scaled to length 1, or the identity if its length is almost 0.
     Quaternion Normalised() const;
-    /// Degrees, each from 0 up to 360.
+    /// Returns the angles from which Euler() makes this rotation, each at least 0 and below 360 degrees.
     Vector3 EulerAngles() const;
 };
 
 inline float Dot(const Quaternion& a, const Quaternion& b) {
     return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w;
 }
-/// Both go the short way and hold `t` within 0 and 1.
+/// The next two functions interpolate along the shorter of the two possible arcs. They clamp `t` to the range
+/// from 0 to 1.
 Quaternion Slerp(const Quaternion& a, const Quaternion& b, float t);
 Quaternion Lerp(const Quaternion& a, const Quaternion& b, float t);
 
-/// The same angle from 0 up to 360.
-float FoldDegrees(float degrees);
-Vector3 FoldDegrees(Vector3 degrees);
-/// Such angles as they lie around 0, from -180 to 180.
-Vector3 CentreDegrees(Vector3 degrees);
+/// The next two functions return equivalent angles that are at least 0 and below 360.
+float WrapDegrees(float degrees);
+Vector3 WrapDegrees(Vector3 degrees);
+/// Converts angles between 0 and 360 to equivalent ones between -180 and 180.
+Vector3 ToSignedDegrees(Vector3 degrees);
 
 }  // namespace engine

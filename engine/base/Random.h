@@ -5,15 +5,16 @@
 
 namespace engine {
 
-/// Chance for what is seen, never for secrets: see Crypto.h for those. Each thread has its own.
+/// Random numbers for effects and behaviour. Don't use them for secrets; see Crypto.h for those. Each thread
+/// has its own generator.
 class Random {
 public:
-    /// From `low` up to and without `high`; `low` when nothing lies between.
+    /// Returns a number from `low` to `high - 1`. Returns `low` if `high` isn't larger than `low`.
     static int Range(int low, int high);
-    /// Both bounds may come.
+    /// Returns a number from `low` to `high`, both included.
     static float Range(float low, float high);
 
-    /// An element of a list that isn't empty.
+    /// Returns a random element of `list`, which mustn't be empty.
     static auto& OneOf(auto& list) {
         return list[static_cast<size_t>(Range(0, static_cast<int>(list.size())))];
     }

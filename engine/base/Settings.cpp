@@ -11,35 +11,36 @@ namespace engine {
 
 namespace {
 
-bool Read(std::string_view text, bool& value) {
+bool ParseValue(std::string_view text, bool& value) {
     value = EqualsIgnoringCase(text, "true") || text == "1";
     return value || EqualsIgnoringCase(text, "false") || text == "0";
 }
-bool Read(std::string_view text, int& value) {
+bool ParseValue(std::string_view text, int& value) {
     const auto number = ParseInteger<int>(text);
     value = number.value_or(0);
     return number.has_value();
 }
-bool Read(std::string_view text, double& value) {
+bool ParseValue(std::string_view text, double& value) {
     const auto number = ParseDouble(text);
     value = number.value_or(0);
     return number.has_value();
 }
-bool Read(std::string_view text, std::string& value) {
+bool ParseValue(std::string_view text, std::string& value) {
     value = text;
     return true;
 }
 
-/// Numbers here count something: none is negative, and 0 is only for those that begin with it.
+/// Returns whether a setting may have this value. Numbers must be positive; 0 is allowed only if it's the
+/// default.
 template <typename T>
-bool Fits(const T& value, const T& standard) {
+bool IsAllowed(const T& value, const T& standard) {
     if constexpr (std::is_same_v<T, int> || std::is_same_v<T, double>)
         return std::isfinite(value) && (value > 0 || (value == 0 && standard == 0));
     else
         return true;
 }
 
-[[noreturn]] void RefuseName(std::string_view name) {
+[[noreturn]] void ThrowUnknownSetting(std::string_view name) {
     throw InvalidArgumentError(Format("There is no setting \"{0}\"; --help lists them", name));
 }
 
@@ -48,7 +49,7 @@ bool IsSwitch(std::string_view name) {
     if (name == #setting) return std::is_same_v<kind, bool>;
     ENGINE_SETTINGS(SETTING)
 #undef SETTING
-    RefuseName(name);
+    ThrowUnknownSetting(name);
 }
 
 }  // namespace
@@ -61,7 +62,7 @@ Settings& Settings::Get() {
 void Settings::Set(std::string_view name, std::string_view value) {
     const auto assign = [&](auto& setting, const auto& standard) {
         auto read = setting;
-        if (!Read(value, read) || !Fits(read, standard))
+        if (!ParseValue(value, read) || !IsAllowed(read, standard))
             throw InvalidArgumentError(Format("The setting {0} can't be \"{1}\"", name, value));
         setting = std::move(read);
     };
@@ -69,7 +70,7 @@ void Settings::Set(std::string_view name, std::string_view value) {
     if (name == #setting) return assign(setting, kind(value));
     ENGINE_SETTINGS(SETTING)
 #undef SETTING
-    RefuseName(name);
+    ThrowUnknownSetting(name);
 }
 
 void Settings::ReadCommandLine(const std::vector<std::string>& arguments) {
@@ -82,10 +83,12 @@ void Settings::ReadCommandLine(const std::vector<std::string>& arguments) {
             Set(argument.substr(0, sign), argument.substr(sign + 1));
             continue;
         }
-        if (!dashes) throw InvalidArgumentError(Format("\"{0}\" is no setting", argument));
+        if (!dashes)
+            throw InvalidArgumentError(
+                Format("\"{0}\" isn't a setting; write --name value or name=value", argument));
         const std::string_view next = i + 1 < arguments.size() ? std::string_view(arguments[i + 1]) : "";
         bool ignored;
-        if (IsSwitch(argument) && !Read(next, ignored)) {
+        if (IsSwitch(argument) && !ParseValue(next, ignored)) {
             Set(argument, "true");
         } else if (i + 1 < arguments.size() && !next.starts_with("--")) {
             Set(argument, next);
@@ -103,7 +106,8 @@ void Settings::ReadFile(const std::string& path) {
         const std::string_view text = Trim(line);
         if (text.empty()) continue;
         const size_t sign = text.find('=');
-        if (sign == text.npos) throw InvalidArgumentError(Format("\"{0}\" is no name=value", text));
+        if (sign == text.npos)
+            throw InvalidArgumentError(Format("The line \"{0}\" doesn't have the form name=value", text));
         Set(Trim(text.substr(0, sign)), Trim(text.substr(sign + 1)));
     }
 }

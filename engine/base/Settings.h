@@ -6,46 +6,55 @@
 
 namespace engine {
 
-// Every setting once: kind, name, default, what it does. The command line gives them as `--name value`,
-// `--name=value` or `name=value` (a switch also as a bare `--name`), a settings file has one `name=value` a
-// line. A value that begins with "--" needs the equals sign.
+// The list of all settings, each with type, name, default value and help text.
+//
+// On the command line, a setting is `--name value`, `--name=value` or `name=value`, and a bool can be just
+// `--name`. A value that begins with "--" needs the equals sign. A settings file has one `name=value` per
+// line.
 #define ENGINE_SETTINGS(SETTING)                                                                          \
     SETTING(bool, help, false, "print this list")                                                         \
     SETTING(bool, headless, false, "run without a window")                                                \
-    SETTING(double, seconds, 0.0, "quit after this many seconds; 0 runs until told to quit")              \
+    SETTING(double, seconds, 0.0,                                                                         \
+            "quit after this many seconds; 0 runs until the window is closed, or Ctrl-C")                 \
     SETTING(std::string, scene, "", "start with this scene instead of the boot scene")                    \
-    SETTING(std::string, user, "", "own folders and device id, and the name of a new role")               \
+    SETTING(std::string, user, "",                                                                        \
+            "user name: gives the client its own data folder and device id, and names a new role")        \
     SETTING(std::string, profile, "phone", "build profile: phone, desktop or headset")                    \
     SETTING(std::string, picture, "", "write the last frame to this PNG file")                            \
     SETTING(std::string, heard, "", "write what the user hears to this WAV file")                         \
-    SETTING(std::string, trace, "", "write a line for each message-bus post to this file")                \
-    SETTING(std::string, robot, "", "play the steps of this file; without a window, end after them")      \
-    SETTING(std::string, log, "", "always: log even after start-up switched the log off")                 \
-    SETTING(std::string, data, "", "folder below which persistent data, cache and preferences live")      \
-    SETTING(std::string, content, "", "folder of the shipped data")                                       \
-    SETTING(std::string, microphone, "", "feed the microphone from this WAV file")                        \
-    SETTING(std::string, network, "local", "what the device is connected to: local, carrier or none")     \
-    SETTING(bool, cloud, false, "the device is a phone in the cloud, and its user has signed in")         \
-    SETTING(std::string, authority, "", "PEM file of an extra certificate authority")                     \
+    SETTING(std::string, trace, "", "write a line for each message on the message bus to this file")      \
+    SETTING(std::string, robot, "",                                                                       \
+            "control the client with the steps in this file; without a window, quit after the last one")  \
+    SETTING(std::string, log, "", "\"always\" keeps the log on after start-up")                           \
+    SETTING(std::string, data, "", "folder for persistent data, cache and preferences")                   \
+    SETTING(std::string, content, "", "folder with the content that the client ships")                    \
+    SETTING(std::string, microphone, "", "use this WAV file as the microphone")                           \
+    SETTING(std::string, network, "local",                                                                \
+            "network that the device reports: local, carrier (mobile data) or none")                      \
+    SETTING(bool, cloud, false, "act as a cloud phone whose user has already signed in")                  \
+    SETTING(std::string, authority, "", "PEM file with an additional certificate authority to trust")     \
     SETTING(std::string, libraries, "", "folder of the native libraries; empty means beside the program") \
     SETTING(std::string, deployment, "", "JSON file with the keys and hosts of this deployment")          \
-    SETTING(int, fps, 60, "highest number of frames a second")                                            \
+    SETTING(int, fps, 60, "maximum number of frames per second")                                          \
     SETTING(int, width, 1280, "screen width in pixels")                                                   \
     SETTING(int, height, 720, "screen height in pixels")
 
-/// What a start of the client can be told. Read anywhere, written before the first frame and by tests.
+/// The settings with which the client was started. Any code may read them. They change only before the first
+/// frame, and in tests.
 struct Settings {
 #define SETTING(kind, name, value, help) kind name = value;
     ENGINE_SETTINGS(SETTING)
 #undef SETTING
-    /// Another client runs already: the user was told apart from it, and hasn't chosen that name.
+    /// Whether the client has chosen `user` itself, for example "guest2". It does so if no user was given and
+    /// another client is already running.
     bool isGuest = false;
 
     static Settings& Get();
 
-    /// Throws an InvalidArgumentError for an unknown name or a value of the wrong kind.
+    /// Sets one setting. Throws an InvalidArgumentError if no setting has this name, or if `value` isn't
+    /// valid for it.
     void Set(std::string_view name, std::string_view value);
-    /// The arguments after the program's name.
+    /// Applies the settings in `arguments`: the command line without the program's name.
     void ReadCommandLine(const std::vector<std::string>& arguments);
     void ReadFile(const std::string& path);
     static std::string Help();

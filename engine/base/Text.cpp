@@ -17,14 +17,15 @@ constexpr bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 constexpr char Lower(char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; }
 constexpr char Upper(char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; }
 
-/// `plainDigits`: longer whole parts are written with an exponent.
+/// Writes the shortest text that reads back as `value`. Uses an exponent for numbers closer to 0 than 0.0001,
+/// and for those with more than `plainDigits` digits before the decimal point.
 template <typename T>
 char* WriteShortest(char* out, T value, int plainDigits) {
     const auto copy = [&](std::string_view text) { return std::copy(text.begin(), text.end(), out); };
     if (std::isnan(value)) return copy("NaN");
     if (std::isinf(value)) return copy(value > 0 ? "Infinity" : "-Infinity");
 
-    // "-d.ddde+XX" has the shortest digits; only the form is ours.
+    // std::to_chars() finds the shortest digits, in the form "-d.ddde+XX". The code below rearranges them.
     char scientific[40];
     const char* end =
         std::to_chars(scientific, scientific + sizeof scientific, value, std::chars_format::scientific).ptr;
@@ -56,8 +57,8 @@ char* WriteShortest(char* out, T value, int plainDigits) {
     return std::copy(fraction + whole, mark, out);
 }
 
-/// The number as std::from_chars takes it: no white space, no "+", no "," between digits. Empty when the text
-/// is no number.
+/// Returns the number in a form that std::from_chars() can read: without white space, "+" and the "," between
+/// digits. Returns an empty text if `text` isn't a number.
 std::string PlainNumber(std::string_view text) {
     text = Trim(text);
     std::string plain;
@@ -96,7 +97,7 @@ std::optional<T> ParseFloating(std::string_view text) {
     if (plain.empty()) return std::nullopt;
     T value = 0;
     if (std::from_chars(plain.data(), plain.data() + plain.size(), value).ec == std::errc()) return value;
-    // Out of range: next to nothing is 0, too much is no number.
+    // The number is out of range. If it's too close to 0, return 0. If it's too large, return std::nullopt.
     const bool small = plain.find("e-") != plain.npos || plain.find("E-") != plain.npos ||
                        plain.find_first_not_of("-0") == plain.find('.');
     return small ? std::optional<T>(0) : std::nullopt;
@@ -104,9 +105,9 @@ std::optional<T> ParseFloating(std::string_view text) {
 
 constexpr char32_t Damaged = 0xFFFD;
 
-/// The code point at `text[at]`; `at` moves on to the next one. Below 0 for a damaged byte, which counts
-/// alone.
-UChar32 Next(std::string_view text, size_t& at) {
+/// Returns the code point at `text[at]`, and moves `at` to the next one. For an invalid byte, returns a
+/// negative number and moves on by one byte.
+UChar32 NextCodePoint(std::string_view text, size_t& at) {
     const size_t begin = at;
     UChar32 c;
     U8_NEXT(text.data(), at, text.size(), c);
@@ -117,7 +118,7 @@ UChar32 Next(std::string_view text, size_t& at) {
 template <typename Take>
 void ForEachCodePoint(std::string_view text, Take take) {
     for (size_t i = 0; i < text.size();) {
-        const UChar32 c = Next(text, i);
+        const UChar32 c = NextCodePoint(text, i);
         take(c < 0 ? Damaged : static_cast<char32_t>(c));
     }
 }
@@ -130,7 +131,8 @@ void AppendUtf8(std::string& out, char32_t c) {
     out.append(bytes, size);
 }
 
-/// The first byte that isn't ASCII; eight at a time, since nearly all text is.
+/// Returns the index of the next byte that isn't ASCII, or the text's length. Checks eight bytes at a time,
+/// since nearly all text is ASCII.
 size_t SkipAscii(std::string_view text, size_t at) {
     while (at + 8 <= text.size()) {
         uint64_t eight;
@@ -261,7 +263,7 @@ std::string ReplaceAll(std::string_view text, std::string_view from, std::string
 
 bool IsValidUtf8(std::string_view text) {
     for (size_t i = SkipAscii(text, 0); i < text.size(); i = SkipAscii(text, i)) {
-        if (Next(text, i) < 0) return false;
+        if (NextCodePoint(text, i) < 0) return false;
     }
     return true;
 }

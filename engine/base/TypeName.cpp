@@ -2,9 +2,9 @@
 
 namespace engine::detail {
 
-/// Classes with common names, such as Item, stand in an `inline namespace OwnSymbols`: only for the linker,
-/// which would otherwise take a script module's class of the same name for this one. It's no part of the
-/// name.
+/// Replaces "::" by dots and leaves out the inline namespace OwnSymbols, which isn't part of a class's public
+/// name. Classes with common names, such as Item, are in this namespace, so that the linker doesn't mix them
+/// up with classes of the same name in script modules.
 std::string WithDots(std::string_view name) {
     constexpr std::string_view Unnamed = "OwnSymbols::";
     std::string result;

@@ -18,9 +18,9 @@ std::string WithDots(std::string_view name);
 
 }  // namespace detail
 
-/// A type's full name with dots between the namespaces: "Telvo.APPFramework.Protocol.IEventManager".
+/// Returns a type's full name with dots between the namespaces: "Telvo.APPFramework.Protocol.IEventManager".
 ///
-/// Registries, scene files and modules key by this text, which is the same in every loaded library.
+/// Registries, scene files and modules use this name as a key. It's the same in every loaded library.
 template <typename T>
 const std::string& TypeName() {
     static const std::string name = detail::WithDots(detail::CompilersTypeName<T>());

@@ -5,25 +5,29 @@
 namespace engine {
 
 class JsonData;
-struct JsonReading;
+struct JsonReadOptions;
 template <typename T>
 struct JsonForm;
 
-/// The JSON form of a type that the code at hand doesn't know; JsonMapping.h makes one for each type.
+/// Reads and writes values of one type as JSON, for code that doesn't know the type at compile time.
+/// JsonMapping.h makes a ValueType for each type.
 struct ValueType {
-    /// Throws a JsonError for a value of the wrong kind.
-    void Read(const JsonData& json, void* value, const JsonReading& how) const;
+    /// Reads `json` into `value`, which points to a value of this type. Throws a JsonError if `json` is of
+    /// the wrong kind.
+    void Read(const JsonData& json, void* value, const JsonReadOptions& options) const;
     JsonData Write(const void* value) const;
 
-    // None for what has no such form; the functions above throw then.
-    void (*read)(const JsonData& json, void* value, const JsonReading& how) = nullptr;
+    // `read` is null if the type can't be read from JSON, and `write` is null if it can't be written to JSON.
+    // Read() or Write() then throws a JsonError.
+    void (*read)(const JsonData& json, void* value, const JsonReadOptions& options) = nullptr;
     JsonData (*write)(const void* value) = nullptr;
 };
 
-/// A described member of a class that the code at hand doesn't know.
+/// A member of a described class, for code that doesn't know the class at compile time. `addressIn` returns
+/// the member's address inside `object`.
 struct DescribedMember {
     std::string_view name;
-    void* (*in)(void* object);
+    void* (*addressIn)(void* object);
     const ValueType* type;
 };
 

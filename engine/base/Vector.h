@@ -18,7 +18,7 @@ struct Vector2 {
     Vector2 operator-() const { return {-x, -y}; }
     Vector2& operator+=(Vector2 o) { return *this = *this + o; }
     Vector2& operator-=(Vector2 o) { return *this = *this - o; }
-    /// Equal within a squared distance of 1e-10.
+    /// Vectors less than 1e-5 apart count as equal.
     bool operator==(Vector2 o) const { return (*this - o).SquaredLength() < 1e-10f; }
 
     float SquaredLength() const { return x * x + y * y; }
@@ -44,18 +44,18 @@ struct Vector3 {
     Vector3& operator+=(Vector3 o) { return *this = *this + o; }
     Vector3& operator-=(Vector3 o) { return *this = *this - o; }
     Vector3& operator*=(float s) { return *this = *this * s; }
-    /// Equal within a squared distance of 1e-10; compare the members where exact equality matters.
+    /// Vectors less than 1e-5 apart count as equal. Compare the members if exact equality matters.
     bool operator==(Vector3 o) const { return (*this - o).SquaredLength() < 1e-10f; }
 
     float SquaredLength() const { return x * x + y * y + z * z; }
     float Length() const { return std::sqrt(SquaredLength()); }
-    /// Zero for a length of at most 1e-5.
+    /// Returns the vector scaled to length 1, or a zero vector if its length is at most 1e-5.
     Vector3 Normalised() const {
         const float length = Length();
         return length > 1e-5f ? *this / length : Vector3{};
     }
-    /// Without its height.
-    Vector3 Level() const { return {x, 0, z}; }
+    /// Returns the horizontal part of the vector: y is 0.
+    Vector3 Horizontal() const { return {x, 0, z}; }
 };
 
 inline Vector3 operator*(float s, Vector3 v) { return v * s; }
@@ -65,14 +65,14 @@ inline Vector3 Cross(Vector3 a, Vector3 b) {
 }
 inline float Distance(Vector3 a, Vector3 b) { return (a - b).Length(); }
 inline float Clamp01(float t) { return t < 0 ? 0 : t > 1 ? 1 : t; }
-/// From 0 to 1, slowly at both ends.
+/// Smoothstep: maps `t`, from 0 to 1, to a value from 0 to 1 that changes slowly at both ends.
 inline float EaseInOut(float t) { return t * t * (3 - 2 * t); }
-/// `t` is held within 0 and 1.
+/// The Lerp() functions clamp `t` to the range from 0 to 1.
 inline float Lerp(float a, float b, float t) { return a + (b - a) * Clamp01(t); }
 inline Vector3 Lerp(Vector3 a, Vector3 b, float t) { return a + (b - a) * Clamp01(t); }
-/// The angle between two directions in degrees; 0 when either has next to no length.
+/// Returns the angle between two directions in degrees, or 0 if one of them has almost no length.
 float Angle(Vector3 a, Vector3 b);
-/// `v` without its part along `normal`; unchanged when the normal has next to no length.
+/// Returns `v` without its component along `normal`, or `v` itself if `normal` has almost no length.
 Vector3 ProjectOnPlane(Vector3 v, Vector3 normal);
 
 struct Vector4 {
@@ -86,7 +86,7 @@ struct Vector4 {
 
 inline float Dot(const Vector4& a, const Vector4& b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }
 
-/// Red, green, blue and opacity, each 0 to 1 (more for light).
+/// Red, green, blue and opacity from 0 to 1. Colours of light can exceed 1.
 struct Colour {
     float r = 0, g = 0, b = 0, a = 1;
 
@@ -103,7 +103,7 @@ inline Colour Lerp(Colour a, Colour b, float t) {
     return {Lerp(a.r, b.r, t), Lerp(a.g, b.g, t), Lerp(a.b, b.b, t), Lerp(a.a, b.a, t)};
 }
 
-/// An upright rectangle; y grows upwards.
+/// An axis-aligned rectangle. Its lower left corner is at (x, y), because y grows upwards.
 struct Rectangle {
     float x = 0, y = 0, width = 0, height = 0;
 

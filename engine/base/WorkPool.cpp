@@ -21,11 +21,12 @@ WorkPool::~WorkPool() {
 void WorkPool::Run(std::function<void()> work) {
     std::lock_guard lock(m_mutex);
     m_queue.push_back(std::move(work));
-    if (m_idle < m_queue.size() && m_threads.size() < Threads) m_threads.emplace_back([this] { Work(); });
+    if (m_idle < m_queue.size() && m_threads.size() < Threads)
+        m_threads.emplace_back([this] { ProcessQueue(); });
     m_changed.notify_one();
 }
 
-void WorkPool::Work() {
+void WorkPool::ProcessQueue() {
     std::unique_lock lock(m_mutex);
     for (;;) {
         ++m_idle;
@@ -36,7 +37,7 @@ void WorkPool::Work() {
             const std::function<void()> work = std::move(m_queue.front());
             m_queue.pop_front();
             lock.unlock();
-            Guarded("Background work", work);
+            CatchAndLog("Background work", work);
         }
         lock.lock();
     }

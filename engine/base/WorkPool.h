@@ -9,23 +9,24 @@
 
 namespace engine {
 
-/// The threads for short work beside the main one: decoding, checksums, files.
+/// A pool of threads for short work off the main thread: decoding, checksums, file access.
 ///
-/// Whatever waits for others, such as the network, has a thread of its own or it would hold up the rest.
-/// Tasks use it through Background.h, which brings the result back.
+/// Don't run work here that waits, for example for the network: it needs a thread of its own, or it would
+/// hold up other work. In a Task, use RunInBackground(), which runs work on this pool and returns its result.
 class WorkPool {
 public:
     static constexpr size_t Threads = 8;
 
-    /// Made on first use. Its end waits for the work that has begun and drops the rest.
+    /// Returns the process's pool, and creates it on first use. The destructor waits for running work and
+    /// drops work that hasn't begun.
     static WorkPool& Shared();
     ~WorkPool();
 
-    /// In the order in which it came, from any thread. An error is logged.
+    /// Queues `work`. Any thread may call this. Work starts in the order of the calls. Exceptions are logged.
     void Run(std::function<void()> work);
 
 private:
-    void Work();
+    void ProcessQueue();
 
     std::mutex m_mutex;
     std::condition_variable m_changed;

@@ -23,7 +23,7 @@ namespace engine {
 
 namespace {
 
-// The one place that says which version this is.
+// The client's version. It's defined only here.
 constexpr const char* Version = "1.0.0";
 constexpr int VersionCode = 1;
 
@@ -33,17 +33,17 @@ Reachability ReadReachability() {
     return network == "carrier" ? Reachability::CarrierData : Reachability::LocalNetwork;
 }
 
-/// One of the small texts by which the system describes the device; empty when it has none.
-std::string Fact(const std::string& path) {
+/// Returns the text of a system file that describes the device, or an empty string if it can't be read.
+std::string ReadSystemFile(const std::string& path) {
     try {
         return files::Exists(path) ? std::string(Trim(files::Read(path))) : "";
     } catch (const FileError&) {
-        return "";  // some are there but not for everybody
+        return "";  // the file exists, but this user may not read it
     }
 }
 
 std::string SystemName() {
-    for (const std::string& line : Split(Fact("/etc/os-release"), "\n")) {
+    for (const std::string& line : Split(ReadSystemFile("/etc/os-release"), "\n")) {
         if (line.starts_with("PRETTY_NAME=")) return ReplaceAll(line.substr(12), "\"", "");
     }
     return "Linux";
@@ -65,9 +65,11 @@ Battery ReadBattery() {
     for (fs::directory_iterator entry("/sys/class/power_supply", error), end; !error && entry != end;
          entry.increment(error)) {
         const std::string folder = entry->path();
-        if (Fact(folder + "/type") != "Battery" || Fact(folder + "/scope") == "Device") continue;
-        const auto percent = ParseInteger<int32_t>(Fact(folder + "/capacity"));
-        if (percent) return {static_cast<float>(*percent) / 100, Fact(folder + "/status") == "Charging"};
+        if (ReadSystemFile(folder + "/type") != "Battery" || ReadSystemFile(folder + "/scope") == "Device")
+            continue;
+        const auto percent = ParseInteger<int32_t>(ReadSystemFile(folder + "/capacity"));
+        if (percent)
+            return {static_cast<float>(*percent) / 100, ReadSystemFile(folder + "/status") == "Charging"};
     }
     return {};
 }
@@ -78,25 +80,26 @@ uint64_t ReadFreeDiskSpace() {
     return static_cast<uint64_t>(status.f_bavail) * status.f_frsize;
 }
 
-void TellOfNoBrowser() {
+void NotifyNoBrowser() {
     MainThreadQueue::Get().Queue([] {
         if (const auto tell = Device::Get().onNoBrowser) tell();
     });
 }
 
-/// Addresses also come from servers, and the system would open a path or a program just as well.
+/// Opens `url` in the system's browser. Rejects everything but web addresses, because some addresses come
+/// from servers, and xdg-open would also open files and programs.
 void ShowInBrowser(const std::string& url) {
     if (!url.starts_with("https://") && !url.starts_with("http://")) {
         LogError("Only web addresses can be opened in the browser");
         return;
     }
-    if (!programs::Start({"xdg-open", url}, TellOfNoBrowser)) TellOfNoBrowser();
+    if (!programs::Start({"xdg-open", url}, NotifyNoBrowser)) NotifyNoBrowser();
 }
 
 }  // namespace
 
 Device::Device()
-    : model(Fact("/sys/class/dmi/id/product_name")),
+    : model(ReadSystemFile("/sys/class/dmi/id/product_name")),
       system(SystemName()),
       locale(Locale()),
       reachability(ReadReachability()),
@@ -119,18 +122,19 @@ Device& Device::Get() {
 }
 
 std::string Device::UniqueId() const {
-    // By file: one that can't be kept has to stay the same too, for as long as the client runs.
+    // Ids that this process has created, by file path. An id must stay the same until the process ends, even
+    // if it can't be saved.
     static std::mutex mutex;
     static auto& made = *new std::map<std::string, std::string>;
 
     const std::lock_guard lock(mutex);
-    const std::string path = folders::Private() + "/device-id", kept = Fact(path);
+    const std::string path = folders::Private() + "/device-id", kept = ReadSystemFile(path);
     if (!kept.empty()) return kept;
     std::string& id = made[path];
     const bool isNew = id.empty();
     if (isNew) id = ToHex(RandomBytes(16));
     const auto make = [&]() -> std::optional<std::string> {
-        const std::string other = Fact(path);  // another client may have been faster
+        const std::string other = ReadSystemFile(path);  // another client may have written its id first
         if (other.empty()) return id;
         id = other;
         return std::nullopt;
@@ -138,7 +142,8 @@ std::string Device::UniqueId() const {
     try {
         files::Change(path, make, 0600);
     } catch (const FileError& error) {
-        if (isNew) LogError("The device's id can't be kept: {0}", error.what());
+        if (isNew)
+            LogError("Can't save the device's id, so the next start will use another one: {0}", error.what());
     }
     return id;
 }

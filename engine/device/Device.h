@@ -9,27 +9,28 @@ namespace engine {
 enum class Reachability { None = 0, CarrierData = 1, LocalNetwork = 2 };
 
 struct Battery {
-    /// 0 to 1; -1 without a battery.
+    /// Charge from 0 to 1, or -1 if the device has no battery.
     float level = -1;
-    /// A full battery isn't charging.
+    /// Whether the battery is charging. False once it's full.
     bool charging = false;
 };
 
-/// What the client may ask about the device and about itself. Tests overwrite members, and put `device =
-/// Device()` back afterwards.
+/// Facts about the device and about this client. Tests can replace members, and reset all of them with
+/// `Device::Get() = Device()`.
 struct Device {
-    /// Reads what the device says of itself.
+    /// Sets the members to what the system reports.
     Device();
     static Device& Get();
 
-    /// Made at first use and kept below folders::Private(), so that every user of one device has another.
+    /// Returns a random id for this device and user. It's created at first use and kept in
+    /// folders::Private().
     std::string UniqueId() const;
 
     std::string name;
     std::string model;
-    /// With its version.
+    /// Name and version of the operating system.
     std::string system;
-    /// Language and region, "zh_CN".
+    /// Language and region, such as "zh_CN".
     std::string locale;
     int memoryMegabytes = 0;
     Reachability reachability;
@@ -38,11 +39,11 @@ struct Device {
     int applicationVersionCode;
 
     std::function<Battery()> battery;
-    /// Bytes left for persistent data.
+    /// Returns the free disk space for persistent data, in bytes.
     std::function<uint64_t()> freeDiskSpace;
-    /// Shows a web address in the system's browser.
+    /// Opens a web address in the system's browser.
     std::function<void(const std::string& url)> openUrl;
-    /// Runs on the main thread when there was no browser to show it.
+    /// Called on the main thread if `openUrl` couldn't open the address, usually because there is no browser.
     std::function<void()> onNoBrowser;
 };
 

@@ -46,13 +46,13 @@ public:
             if (count > 0) bytes.remove_prefix(static_cast<size_t>(count));
         }
     }
-    /// Some systems report a full disk only here.
+    /// Closes the file and throws if that fails. Some file systems report a full disk only at this point.
     void Close() {
         if (close(std::exchange(m_number, -1)) != 0) Fail(m_path);
     }
 
-    /// Holds the file's only lock until it's closed, also by the end of the process. Where another one has
-    /// it: waits, or answers false. On a file system without locks everybody gets it.
+    /// Locks the file until it's closed or the process ends. If it's already locked, waits until it's free,
+    /// or returns false if `wait` is false. On file systems without locks, always succeeds.
     bool Lock(bool wait = true) const {
         while (flock(m_number, LOCK_EX | (wait ? 0 : LOCK_NB)) != 0) {
             if (errno != EINTR) return errno != EWOULDBLOCK;
@@ -67,17 +67,17 @@ public:
     void Clear() const {
         if (ftruncate(m_number, 0) != 0) Fail(m_path);
     }
-    /// Reports what Close() would, while the file stays locked.
-    void Settle() const {
+    /// Throws the errors that Close() would throw, such as a full disk, but keeps the file open and locked.
+    void ThrowCloseErrors() const {
         const int other = dup(m_number);
         if (other < 0 || close(other) != 0) Fail(m_path);
     }
-    /// Waits until the disk has it, where the file system knows how to.
+    /// Blocks until all contents are on the disk, if the file system supports that.
     void Flush() const {
         if (fdatasync(m_number) != 0 && errno != EINVAL) Fail(m_path);
     }
-    /// Leaves the file open for the rest of the process.
-    void Keep() { m_number = -1; }
+    /// Keeps the file open until the process ends, even after this object has been destroyed.
+    void KeepOpen() { m_number = -1; }
 
 private:
     std::string m_path;
@@ -89,28 +89,30 @@ void CreateFoldersAbove(const std::string& path) {
     if (!folder.empty()) CreateFolder(folder);
 }
 
-/// The file that takes the place of another one. Only one writer at a time has it, over all processes.
-class Successor {
+/// A temporary file that replaces the file at `path`. Only one writer in all processes can have it at a time.
+class ReplacementFile {
 public:
-    /// Waits for the writer before.
-    Successor(const std::string& path, unsigned mode) : m_path(path), m_beside(path + ".part") {
+    /// Blocks while another writer has the temporary file.
+    ReplacementFile(const std::string& path, unsigned mode) : m_path(path), m_beside(path + ".part") {
         CreateFoldersAbove(path);
         do {
-            // One name for all, so that what a killed writer left is the next one's file. Whoever had the
-            // lock before has renamed the file or removed it.
+            // All writers use the same temporary name, so the file of a killed writer is used again and
+            // doesn't stay behind. If the previous writer has renamed or removed the file while this one
+            // waited for the lock, open a new file.
             m_file.emplace(m_beside, O_RDWR | O_CREAT | O_NOFOLLOW, mode);
             m_file->Lock();
         } while (!m_file->IsAt(m_beside));
     }
-    ~Successor() {
+    ~ReplacementFile() {
         if (!m_replaced) unlink(m_beside.c_str());
     }
 
-    /// `lasting`: a power failure, too, leaves either the old file or the new one.
+    /// Writes `bytes` and replaces the file at `path`. If `lasting` is true, even a power failure leaves
+    /// either the complete old file or the complete new one.
     void Replace(std::string_view bytes, bool lasting) {
         m_file->Clear();
         m_file->Write(bytes);
-        m_file->Settle();
+        m_file->ThrowCloseErrors();
         if (lasting) m_file->Flush();
         Rename(m_beside, m_path);
         m_replaced = true;
@@ -134,10 +136,11 @@ uint64_t Size(const std::string& path) {
 
 std::string Read(const std::string& path) {
     const Descriptor file(path, O_RDONLY);
-    // With room for the read that finds the end, or a large file would be copied for it.
+    // Reserve one byte more than the file's size, as room for the last read, which finds the end of the file.
+    // Without this byte, the string would have to grow, which copies the whole file.
     std::string bytes(Size(path) + 1, '\0');
     size_t length = 0;
-    // The file may have grown since, or be one that has no size.
+    // Read to the end, whatever the size was: the file may have grown, and some system files have size 0.
     for (;;) {
         if (length == bytes.size()) bytes.resize(length + 4096);
         const size_t count = file.Read(bytes.data() + length, bytes.size() - length);
@@ -149,13 +152,13 @@ std::string Read(const std::string& path) {
 }
 
 void Write(const std::string& path, std::string_view bytes, unsigned mode) {
-    Successor(path, mode).Replace(bytes, false);
+    ReplacementFile(path, mode).Replace(bytes, false);
 }
 
 void Change(const std::string& path, const std::function<std::optional<std::string>()>& change,
             unsigned mode) {
-    Successor next(path, mode);
-    if (const std::optional<std::string> bytes = change()) next.Replace(*bytes, true);
+    ReplacementFile replacement(path, mode);
+    if (const std::optional<std::string> bytes = change()) replacement.Replace(*bytes, true);
 }
 
 void Append(const std::string& path, std::string_view bytes) {
@@ -165,11 +168,11 @@ void Append(const std::string& path, std::string_view bytes) {
     file.Close();
 }
 
-bool Claim(const std::string& path) {
+bool Lock(const std::string& path) {
     CreateFoldersAbove(path);
     Descriptor file(path, O_RDWR | O_CREAT, 0600);
     if (!file.Lock(false)) return false;
-    file.Keep();
+    file.KeepOpen();
     return true;
 }
 

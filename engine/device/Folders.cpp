@@ -19,7 +19,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// Modules are loaded from below it, so no place will do in which others could put something.
+/// Returns the user's home folder, or throws if there is none. Never uses a folder such as /tmp instead:
+/// downloaded code is loaded from below this folder, so other users must not be able to write there.
 fs::path Home() {
     const char* home = std::getenv("HOME");
     if (home && *home == '/') return home;
@@ -27,18 +28,21 @@ fs::path Home() {
         const passwd* user = getpwuid(getuid());
         return std::string(user && user->pw_dir && *user->pw_dir == '/' ? user->pw_dir : "");
     }();
-    if (known.empty()) throw FileError(FileError::NotFound, "This user has no home folder");
+    if (known.empty())
+        throw FileError(FileError::NotFound, "Can't find the user's home folder; set HOME to it");
     return known;
 }
 
-/// A folder that desktops agree on: the variable's, or its usual place in the home folder.
+/// Returns a standard folder of the desktop: the path in the environment variable `variable` if that's an
+/// absolute path, otherwise the folder `usual` in the user's home folder.
 fs::path DesktopFolder(const char* variable, const char* usual) {
     const char* folder = std::getenv(variable);
     return folder && *folder == '/' ? fs::path(folder) : Home() / usual;
 }
 
-/// The present user's part below `base`. Any name is a single folder there.
-std::string OfUser(const fs::path& base) {
+/// Returns the current user's folder below `base`, or `base` itself if no user is set. Slashes in the user's
+/// name are escaped, so that it's always a single folder.
+std::string UserFolder(const fs::path& base) {
     const std::string& user = Settings::Get().user;
     if (user.empty()) return base;
     return base / "users" / ("_" + ReplaceAll(user, "/", "%2F"));
@@ -46,15 +50,15 @@ std::string OfUser(const fs::path& base) {
 
 std::string Data() {
     const std::string& data = Settings::Get().data;
-    return OfUser(data.empty() ? DesktopFolder("XDG_DATA_HOME", ".local/share") / "ostrel"
-                               : fs::absolute(data).lexically_normal());
+    return UserFolder(data.empty() ? DesktopFolder("XDG_DATA_HOME", ".local/share") / "ostrel"
+                                   : fs::absolute(data).lexically_normal());
 }
 
-std::string Existing(std::string folder) {
+std::string CreateIfMissing(std::string folder) {
     try {
         files::CreateFolder(folder);
     } catch (const FileError& error) {
-        // Readers find nothing there, and writers hear of it themselves.
+        // Ignore a full disk: reading then finds no files, and writing throws an error of its own.
         if (error.Code() != FileError::DiskFull) throw;
     }
     return folder;
@@ -70,23 +74,23 @@ std::string Content() {
     return beside;
 }
 
-std::string Persistent() { return Existing(Data() + "/persistent"); }
+std::string Persistent() { return CreateIfMissing(Data() + "/persistent"); }
 
 std::string Cache() {
-    if (!Settings::Get().data.empty()) return Existing(Data() + "/cache");
-    return Existing(OfUser(DesktopFolder("XDG_CACHE_HOME", ".cache") / "ostrel"));
+    if (!Settings::Get().data.empty()) return CreateIfMissing(Data() + "/cache");
+    return CreateIfMissing(UserFolder(DesktopFolder("XDG_CACHE_HOME", ".cache") / "ostrel"));
 }
 
 std::string Private() {
-    std::string folder = Existing(Data() + "/private");
+    std::string folder = CreateIfMissing(Data() + "/private");
     struct stat status;
-    // A file system without rights may refuse.
+    // Let only the owner use the folder. Ignore errors, because some file systems have no permissions.
     if (stat(folder.c_str(), &status) == 0 && status.st_mode & 077) chmod(folder.c_str(), 0700);
     return folder;
 }
 
-bool HaveRoom() {
-    // As much as all small files together.
+bool HasFreeSpace() {
+    // Number of bytes to write as a test: about as many as settings, accounts and all other small files need.
     constexpr size_t Enough = 64 << 10;
     try {
         for (std::string (*folder)() : {&Persistent, &Cache, &Private}) {
@@ -101,14 +105,14 @@ bool HaveRoom() {
     return true;
 }
 
-bool Claim() {
+bool Lock() {
     try {
-        if (!files::Claim(Private() + "/in-use")) return false;
+        if (!files::Lock(Private() + "/in-use")) return false;
     } catch (const FileError& error) {
         if (error.Code() != FileError::DiskFull) throw;
     }
-    // Downloads mustn't take the room of what has to last.
-    if (!HaveRoom()) Guarded("Emptying the cache", [] { files::Remove(Cache()); });
+    // If the disk is full, empty the cache: files that must be kept are more important than cached downloads.
+    if (!HasFreeSpace()) CatchAndLog("Emptying the cache", [] { files::Remove(Cache()); });
     return true;
 }
 

@@ -2,26 +2,30 @@
 
 #include <string>
 
-/// Where the client's files are. The settings "content", "data" and "user" move them, also at run time, so
-/// that two clients and every test have their own. All are absolute, without a slash at the end, and exist
-/// unless the disk is too full for them.
+/// The client's folders. The settings "content", "data" and "user" determine where they are, so that two
+/// clients or two tests can have separate folders. Each call uses the current settings.
+///
+/// All functions return absolute paths without a slash at the end. They create a missing folder, unless it's
+/// Content() or the disk is full.
 namespace engine::folders {
 
-/// What was shipped with the application; nobody writes here.
+/// Returns the folder with the files that were shipped with the client. Never write there.
 std::string Content();
-/// What has to last: downloaded packages and the like.
+/// Returns the folder for files that must be kept, such as downloaded packages.
 std::string Persistent();
-/// What may be deleted at any time.
+/// Returns the folder for files that may be deleted at any time.
 std::string Cache();
-/// Preferences and the device's id, for their owner only. Apart from the persistent data, where packages
-/// clear whole folders.
+/// Returns the folder for preferences and the device's id, which only its owner can read. It isn't inside
+/// Persistent(), because removing a downloaded package deletes a whole folder there.
 std::string Private();
 
-/// Takes the present user's folders for as long as this process lives. False: another client has them. On a
-/// full disk it empties the cache; see HaveRoom(). Throws a FileError when nothing can ever be kept there.
-bool Claim();
+/// Reserves the current user's folders for this process until it ends. Returns false if another client is
+/// using them. If the disk is full, empties the cache; call HasFreeSpace() to see whether that was enough.
+/// Throws a FileError if the folders can't be written at all.
+bool Lock();
 
-/// False while the disk is too full for settings and accounts. Where nothing can ever be kept: a FileError.
-bool HaveRoom();
+/// Returns whether the disk has room for settings and accounts. Throws a FileError if the folders can't be
+/// written for a reason other than a full disk.
+bool HasFreeSpace();
 
 }  // namespace engine::folders

@@ -24,7 +24,7 @@ const std::string& JavaObject::Type() const {
 }
 
 JavaValue JavaObject::Invoke(const std::string& method, const JavaArguments& arguments) const {
-    if (!m_body) throw JavaError("\"" + method + "\" was called on no Java object");
+    if (!m_body) throw JavaError("\"" + method + "\" was called on a null Java object");
     const auto found = m_body->methods.find(method);
     if (found == m_body->methods.end())
         throw JavaError("The Java class " + m_body->type + " has no method " + method);
@@ -47,17 +47,17 @@ Classes& AllClasses() {
 void LoadStandIns() {
     std::filesystem::path folder = Settings::Get().libraries;
     if (folder.empty()) folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    // Stays loaded: its objects and threads may outlast their users.
+    // Never unload the library: its objects and threads may outlive the code that uses them.
     void* library = dlopen((folder / "libdevice_sdk.so").c_str(), RTLD_NOW | RTLD_LOCAL);
     const auto provide =
         library ? reinterpret_cast<void (*)()>(dlsym(library, "ProvideJavaClasses")) : nullptr;
     if (provide)
         provide();
     else
-        LogWarning("There are no device SDKs: {0}", dlerror());
+        LogWarning("Can't load the device SDKs: {0}", dlerror());
 }
 
-/// The class itself, as an object with its static methods; none for an unknown one.
+/// Returns the class as an object with its static methods, or null if the class is unknown.
 JavaObject Find(const std::string& type) {
     static std::once_flag loaded;
     std::call_once(loaded, LoadStandIns);
@@ -69,13 +69,13 @@ JavaObject Find(const std::string& type) {
 
 }  // namespace
 
-void Provide(const std::string& type, JavaObject::Methods methods) {
+void RegisterClass(const std::string& type, JavaObject::Methods methods) {
     Classes& classes = AllClasses();
     std::lock_guard lock(classes.lock);
     classes.known[type] = JavaObject(type, std::move(methods));
 }
 
-bool Knows(const std::string& type) { return static_cast<bool>(Find(type)); }
+bool HasClass(const std::string& type) { return static_cast<bool>(Find(type)); }
 
 JavaObject Construct(const std::string& type, const JavaArguments& arguments) {
     return As<JavaObject>(InvokeStatic(type, "new", arguments));

@@ -12,21 +12,22 @@
 #include <variant>
 #include <vector>
 
-// Device SDKs speak Java. The client calls them by the names of classes and methods, and hands them objects
-// of its own to call back:
+// Device SDKs are written in Java. The client calls their classes and methods by name, and passes them
+// objects of its own as listeners:
 //
 //     const JavaObject phone = java::New("com.maker.Phone");
 //     phone.Call("setListener", JavaObject("com.maker.Listener", {{"onRing", [](const JavaArguments& with) {
-//         Ring(with.At<std::string>(0));                  // on whatever thread the SDK has
+//         Ring(with.At<std::string>(0));                  // runs on a thread of the SDK
 //         return JavaValue();
 //     }}}));
 //     const auto number = phone.Call<std::string>("getNumber");
 //
-// Where there is no Java, a library of stand-ins provides the classes: see java::Provide().
+// On a device without Java, a library provides stand-ins for the classes: see java::RegisterClass().
 
 namespace engine {
 
-/// A class or method that isn't there, a value of another kind, or what the SDK threw.
+/// Thrown if a class or method doesn't exist, or if a value has the wrong type. An exception from the called
+/// method itself reaches the caller unchanged.
 class JavaError : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;
@@ -35,18 +36,19 @@ public:
 class JavaArguments;
 class JavaObject;
 
-/// Bytes travel as text, null and "no result" as none.
+/// A Java value. Byte arrays are passed as `std::string`; null, and the result of a void method, as
+/// `std::monostate`.
 using JavaValue = std::variant<std::monostate, bool, int32_t, int64_t, float, std::string,
                                std::vector<std::string>, JavaObject>;
 
-/// A handle to an object; copies name the same one. May be none.
+/// A reference to a Java object, which may be null. Copies refer to the same object.
 class JavaObject {
 public:
     using Method = std::function<JavaValue(const JavaArguments& arguments)>;
     using Methods = std::map<std::string, Method>;
 
     JavaObject() = default;
-    /// An object that the methods make up. They run on the caller's thread.
+    /// Creates an object with these methods, for example a listener. They run on the thread that calls them.
     JavaObject(std::string type, Methods methods);
 
     explicit operator bool() const { return m_body != nullptr; }
@@ -67,7 +69,7 @@ public:
     explicit JavaArguments(std::vector<JavaValue> values) : m_values(std::move(values)) {}
 
     size_t Count() const { return m_values.size(); }
-    /// Throws a JavaError for a missing one and for another kind.
+    /// Returns an argument. Throws a JavaError if it's missing or has another type.
     template <typename T>
     T At(size_t index) const;
 
@@ -77,16 +79,18 @@ private:
 
 namespace java {
 
-/// Whether there is such a class.
-bool Knows(const std::string& type);
+/// Returns whether the class exists.
+bool HasClass(const std::string& type);
 JavaObject Construct(const std::string& type, const JavaArguments& arguments);
 JavaValue InvokeStatic(const std::string& type, const std::string& method, const JavaArguments& arguments);
 
-/// For a library of stand-ins: what a class can do without an object. The method "new" makes one.
+/// Adds a stand-in for a Java class, for devices without Java. `methods`: its static methods; the one named
+/// "new" is the constructor.
 ///
-/// Its file is "libdevice_sdk.so" in the folder of the native libraries. It's loaded when a class is first
-/// asked for, and has to export `extern "C" void ProvideJavaClasses()`.
-void Provide(const std::string& type, JavaObject::Methods methods);
+/// The stand-ins are in the library "libdevice_sdk.so", in the folder of the native libraries. When a Java
+/// class is used for the first time, the library is loaded, and its `extern "C" void ProvideJavaClasses()` is
+/// called to add them.
+void RegisterClass(const std::string& type, JavaObject::Methods methods);
 
 template <typename T>
 JavaValue ToValue(const T& value) {
@@ -101,7 +105,7 @@ T As(const JavaValue& value) {
     if constexpr (!std::is_void_v<T>) {
         if (const T* found = std::get_if<T>(&value)) return *found;
         if (std::holds_alternative<std::monostate>(value) && !std::is_arithmetic_v<T>) return T();
-        throw JavaError("A Java value is of another kind");
+        throw JavaError("A Java value has another type than the caller expects");
     }
 }
 
@@ -114,7 +118,7 @@ R CallStatic(const std::string& type, const std::string& method, const Args&... 
     return As<R>(InvokeStatic(type, method, JavaArguments({ToValue(arguments)...})));
 }
 
-/// What Android calls the application's activity: the client's window on the device.
+/// Returns the application's current activity, which is what Android calls the client's window.
 JavaObject CurrentActivity();
 
 }  // namespace java

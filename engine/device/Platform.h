@@ -4,14 +4,17 @@
 
 namespace engine {
 
-/// What the build is made for: it decides on windows, controls and texts. The setting "profile".
+/// The kind of device that this client is for. It determines windows, controls and texts. The setting
+/// "profile" selects it.
 enum class BuildProfile { Phone, Desktop, Headset };
 BOOST_DESCRIBE_ENUM(BuildProfile, Phone, Desktop, Headset)
 
-/// Throws an InvalidArgumentError when the setting names no profile.
+/// Returns the build profile that the setting "profile" names. Throws an InvalidArgumentError for an unknown
+/// name.
 BuildProfile GetBuildProfile();
 
-/// What the client really runs on: it decides how files are addressed. Independent of the profile.
+/// The platform on which the client runs, whatever its build profile. It determines the paths and URLs of the
+/// client's files.
 enum class HostPlatform {
     Linux,
     WindowsPlayer,
@@ -25,7 +28,7 @@ BOOST_DESCRIBE_ENUM(HostPlatform, Linux, WindowsPlayer, WindowsEditor, MacPlayer
                     AndroidPlayer)
 
 HostPlatform GetHostPlatform();
-/// For tests of what other platforms would do.
+/// Makes the client behave as on another platform, for tests.
 void SetHostPlatform(HostPlatform platform);
 
 }  // namespace engine

@@ -3,7 +3,7 @@
 #include "engine/base/Errors.h"
 #include "engine/base/Log.h"
 #include "engine/device/Folders.h"
-#include "engine/device/KeptValues.h"
+#include "engine/device/JsonFile.h"
 
 namespace engine {
 
@@ -20,12 +20,13 @@ Preferences& Preferences::Get() {
     return preferences;
 }
 
-/// Called with the lock held, before each access: the settings may name another user since the last one.
+/// Reads the current user's file if it hasn't been read yet. Call this before each access, because the
+/// setting "user" may have changed. `m_mutex` must be locked.
 void Preferences::Open() {
     const std::string path = File();
     if (path == m_path) return;
     m_changes.clear();
-    m_values = ReadKeptValues(path, What);
+    m_values = ReadJsonFile(path, What);
     m_path = path;
 }
 
@@ -74,10 +75,10 @@ void Preferences::Change(const std::string& key, std::optional<JsonData> value) 
         return !(values == before);
     };
     try {
-        m_values = ChangeKeptValues(m_path, What, change);
+        m_values = ChangeJsonFile(m_path, What, change);
         m_changes.clear();
     } catch (const FileError& error) {
-        LogError("The {0} can't be kept: {1}", What, error.what());
+        LogError("Can't save the {0}: {1}", What, error.what());
         change(m_values);
     }
 }

@@ -10,17 +10,19 @@
 
 namespace engine {
 
-/// Small values that outlast the application, by key. Once a writing call returns, a killed process loses
-/// nothing. What can't be kept, on a full disk, is reported and counts all the same until the application
-/// ends; the next change that can be kept takes it along.
+/// Small values, stored by key, that survive a restart of the client.
 ///
 ///     const bool agreed = Preferences::Get().GetInt("protocol") == 1;
 ///
-/// A value of another kind reads like an absent one. From any thread. A damaged file is reported, kept beside
-/// the new one, and everything starts empty.
+/// Each change is written to a file before the call returns, so a killed process loses nothing. If the file
+/// can't be written, for example because the disk is full, that's logged. The change still applies until the
+/// client ends, and is written together with the next change that succeeds.
+///
+/// A value of another type reads as absent. A damaged file is logged and renamed, and all values are then
+/// absent. All functions can be called from any thread.
 class Preferences {
 public:
-    /// Those of the present user; see folders::Private().
+    /// Returns the current user's preferences, which are kept in folders::Private().
     static Preferences& Get();
 
     std::string GetText(const std::string& key, const std::string& fallback = "");
@@ -36,16 +38,16 @@ public:
 private:
     Preferences() = default;
 
-    /// The value under the key when it has this kind.
+    /// Returns the value, or null if there is none or if it's of another kind.
     const JsonData* Find(const std::string& key, JsonData::Kind kind);
-    /// None removes it.
+    /// Sets a value, or removes it if `value` is `std::nullopt`.
     void Change(const std::string& key, std::optional<JsonData> value);
     void Open();
 
     std::mutex m_mutex;
     std::string m_path;
     JsonData m_values;
-    /// What the file doesn't have yet.
+    /// Changes that aren't in the file yet. `std::nullopt` stands for a removed value.
     std::map<std::string, std::optional<JsonData>> m_changes;
 };
 

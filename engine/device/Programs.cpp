@@ -18,7 +18,8 @@ namespace engine::programs {
 
 namespace {
 
-/// 0 when it can't be started. What it writes goes to `output`; nobody hears it when that is negative.
+/// Starts a program and returns its process id, or 0 if that fails. Its standard output goes to the file
+/// descriptor `output`. If `output` is negative, everything that the program writes is discarded.
 pid_t Spawn(std::vector<std::string>& command, int output) {
     std::vector<char*> arguments;
     for (std::string& word : command) arguments.push_back(word.data());
@@ -50,7 +51,7 @@ bool Start(std::vector<std::string> command, std::function<void()> failed) {
     return process != 0;
 }
 
-Question::Question(std::vector<std::string> command) {
+Process::Process(std::vector<std::string> command) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return;
     m_process = Spawn(command, ends[1]);
@@ -58,22 +59,22 @@ Question::Question(std::vector<std::string> command) {
     m_output = ends[0];
 }
 
-Question::~Question() {
+Process::~Process() {
     if (m_output >= 0) close(m_output);
     if (!m_process) return;
     kill(m_process, SIGKILL);
     waitpid(m_process, nullptr, 0);
 }
 
-/// True once the program has ended.
-bool Question::Listen(bool waits) {
+/// Reads the program's output. Returns true once the program has ended. Blocks until then if `waits` is true.
+bool Process::ReadOutput(bool waits) {
     while (m_output >= 0) {
         pollfd output{m_output, POLLIN, 0};
         if (!waits && poll(&output, 1, 0) <= 0) return false;
         char buffer[4096];
         const ssize_t count = read(m_output, buffer, sizeof buffer);
         if (count > 0) {
-            m_answer.output.append(buffer, static_cast<size_t>(count));
+            m_result.output.append(buffer, static_cast<size_t>(count));
         } else {
             close(m_output);
             m_output = -1;
@@ -83,14 +84,14 @@ bool Question::Listen(bool waits) {
     if (!m_process) return true;
     if (waitpid(m_process, &status, waits ? 0 : WNOHANG) == 0) return false;
     m_process = 0;
-    m_answer.succeeded = WIFEXITED(status) && WEXITSTATUS(status) == 0;
+    m_result.succeeded = WIFEXITED(status) && WEXITSTATUS(status) == 0;
     return true;
 }
 
-Answer Question::Result() {
-    Listen(true);
-    if (m_answer.output.ends_with('\n')) m_answer.output.pop_back();
-    return std::move(m_answer);
+ProcessResult Process::Result() {
+    ReadOutput(true);
+    if (m_result.output.ends_with('\n')) m_result.output.pop_back();
+    return std::move(m_result);
 }
 
 bool Exists(const std::string& program) {

@@ -5,46 +5,46 @@
 #include <utility>
 #include <vector>
 
-/// Other programs on this machine. They get their arguments as they are: no shell reads them.
+/// Runs other programs. They get their arguments unchanged, since no shell is involved.
 ///
-///     const auto chosen = programs::Ask({"zenity", "--file-selection"});
+///     const auto chosen = programs::Run({"zenity", "--file-selection"});
 ///     if (chosen.succeeded) Open(chosen.output);
 namespace engine::programs {
 
-/// The first word is the program, looked for where the system has them. Doesn't wait for its end. False, with
-/// a log line, when it can't be started. `failed` runs on a thread of its own when it ends with another
-/// answer than 0.
+/// Starts a program without waiting for its end. `command`: the program's name, which is searched in PATH,
+/// followed by its arguments. If the program can't be started, logs that and returns false. If the program is
+/// killed or ends with an exit code other than 0, `failed` is called on another thread.
 bool Start(std::vector<std::string> command, std::function<void()> failed = nullptr);
 
-struct Answer {
-    /// It ran, and ended with 0.
+struct ProcessResult {
+    /// Whether the program has run and ended with exit code 0.
     bool succeeded = false;
-    /// What it wrote, without the last line break.
+    /// What the program has written to its standard output, without the last line break.
     std::string output;
 };
-/// A program that was asked, and works while the client goes on. It ends with this object.
-class Question {
+/// Runs a program in the background and collects its output. The destructor kills it if it's still running.
+class Process {
 public:
-    explicit Question(std::vector<std::string> command);
-    ~Question();
-    Question(const Question&) = delete;
-    Question& operator=(const Question&) = delete;
+    explicit Process(std::vector<std::string> command);
+    ~Process();
+    Process(const Process&) = delete;
+    Process& operator=(const Process&) = delete;
 
-    /// Doesn't wait.
-    bool Answered() { return Listen(false); }
-    /// Waits for its end.
-    Answer Result();
+    /// Returns whether the program has ended. Doesn't block.
+    bool HasEnded() { return ReadOutput(false); }
+    /// Blocks until the program has ended, and returns its result. Call this only once.
+    ProcessResult Result();
 
 private:
-    bool Listen(bool waits);
+    bool ReadOutput(bool waits);
 
     int m_process = 0, m_output = -1;
-    Answer m_answer;
+    ProcessResult m_result;
 };
-/// Waits for its end.
-inline Answer Ask(std::vector<std::string> command) { return Question(std::move(command)).Result(); }
+/// Runs a program, blocks until it has ended, and returns its result.
+inline ProcessResult Run(std::vector<std::string> command) { return Process(std::move(command)).Result(); }
 
-/// Whether there is such a program.
+/// Returns whether the program is installed in one of the folders of PATH.
 bool Exists(const std::string& program);
 
 }  // namespace engine::programs

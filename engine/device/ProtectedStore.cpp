@@ -4,7 +4,7 @@
 #include "engine/base/JsonData.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
-#include "engine/device/KeptValues.h"
+#include "engine/device/JsonFile.h"
 #include "engine/device/SecretService.h"
 
 namespace engine {
@@ -41,30 +41,32 @@ std::optional<std::string> MemoryStore::Read(const std::string& key) {
 }
 
 std::optional<std::string> FileStore::Read(const std::string& key) {
-    const JsonData values = ReadKeptValues(ProtectedFile(), StoreName);
+    const JsonData values = ReadJsonFile(ProtectedFile(), StoreName);
     const JsonData* value = values.GetValue(key);
     if (!value || !value->IsString()) return std::nullopt;
     return value->AsText();
 }
 
 void FileStore::Write(const std::string& key, const std::string& value) {
-    ChangeKeptValues(ProtectedFile(), StoreName, [&](JsonData& values) {
+    ChangeJsonFile(ProtectedFile(), StoreName, [&](JsonData& values) {
         values[key] = value;
         return true;
     });
 }
 
 void FileStore::Remove(const std::string& key) {
-    ChangeKeptValues(ProtectedFile(), StoreName, [&](JsonData& values) {
-        // The service may have it, too: see LockableStore.
+    ChangeJsonFile(ProtectedFile(), StoreName, [&](JsonData& values) {
+        // Write null instead of removing the key. The desktop's secret service may have the value as well.
+        // When the client can use that service again, LockableStore finds the null and removes the value
+        // there.
         values[key] = JsonData();
         return true;
     });
 }
 
 LockableStore::LockableStore(std::shared_ptr<ProtectedStore> service) : m_service(std::move(service)) {
-    Guarded("Protected values", [&] {
-        const JsonData values = ReadKeptValues(ProtectedFile(), StoreName);
+    CatchAndLog("Protected values", [&] {
+        const JsonData values = ReadJsonFile(ProtectedFile(), StoreName);
         for (const auto& [key, value] : values.Members()) {
             if (value.IsString())
                 m_service->Write(key, value.AsText());

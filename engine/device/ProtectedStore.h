@@ -7,23 +7,24 @@
 
 namespace engine {
 
-/// Keeps what nobody else on the device should read, such as a sign-in token. Never logs a value.
+/// Keeps secrets that other users of the device must not read, such as a sign-in token. Never logs them.
 class ProtectedStore {
 public:
     virtual ~ProtectedStore() = default;
 
-    /// The desktop's secret service where one runs, else a file that only its owner can read.
+    /// Returns the store to use: the desktop's secret service if it's running and unlocked, or else a file
+    /// that only its owner can read.
     static ProtectedStore& Get();
-    /// None goes back to the device's own.
+    /// Makes Get() return another store. Null restores the device's own store.
     static void Replace(std::unique_ptr<ProtectedStore> store);
 
     virtual std::optional<std::string> Read(const std::string& key) = 0;
-    /// Throws a FileError when the value can't be kept.
+    /// Throws a FileError if the value can't be saved.
     virtual void Write(const std::string& key, const std::string& value) = 0;
     virtual void Remove(const std::string& key) = 0;
 };
 
-/// Forgets everything with the process.
+/// Keeps values only in memory, so that they are lost when the process ends.
 class MemoryStore final : public ProtectedStore {
 public:
     std::optional<std::string> Read(const std::string& key) override;
@@ -34,7 +35,7 @@ private:
     std::map<std::string, std::string> m_values;
 };
 
-/// One file below folders::Private() for the present user.
+/// Keeps values in a file in the current user's folders::Private().
 class FileStore final : public ProtectedStore {
 public:
     std::optional<std::string> Read(const std::string& key) override;
@@ -42,8 +43,12 @@ public:
     void Remove(const std::string& key) override;
 };
 
-/// The desktop's secret service while it is open. What changed while it was locked is in the file, which
-/// stays for the next such time until something changes here.
+/// Keeps values in the desktop's secret service, which must be unlocked.
+///
+/// If the service is locked when the client starts, the client uses a FileStore instead. At the next start
+/// with an unlocked service, this constructor applies the file's changes to the service. The file is kept, in
+/// case the service is locked again later. It's deleted as soon as a value changes in the service, because
+/// it's out of date then.
 class LockableStore final : public ProtectedStore {
 public:
     explicit LockableStore(std::shared_ptr<ProtectedStore> service);

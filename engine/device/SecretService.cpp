@@ -26,15 +26,16 @@ const SecretSchema Schema = {
     nullptr,
     nullptr};
 
-/// Takes the error that a call left behind; false when there was none.
+/// Returns whether a call has failed. If so, logs and clears `error`. `what`: what the call should have done
+/// with a value, such as "read".
 bool Failed(const char* what, GError*& error) {
     if (!error) return false;
-    LogError("The secret service can't {0}: {1}", what, error->message);
+    LogError("The secret service can't {0} a value: {1}", what, error->message);
     g_clear_error(&error);
     return true;
 }
 
-/// Without one the library would try to start a bus of its own.
+/// Returns whether a D-Bus session bus is running. Without this check, libsecret would try to start one.
 bool HasSessionBus() {
     if (std::getenv("DBUS_SESSION_BUS_ADDRESS")) return true;
     const char* folder = std::getenv("XDG_RUNTIME_DIR");
@@ -70,7 +71,7 @@ void SecretServiceStore::Write(const std::string& key, const std::string& value)
     secret_password_store_sync(&Schema, SECRET_COLLECTION_DEFAULT, ("Ostrel: " + key).c_str(), value.c_str(),
                                nullptr, &error, "folder", folders::Private().c_str(), "key", key.c_str(),
                                nullptr);
-    if (Failed("write", error)) throw FileError(FileError::Other, "The secret service refused the value");
+    if (Failed("write", error)) throw FileError(FileError::Other, "The secret service can't store the value");
 }
 
 void SecretServiceStore::Remove(const std::string& key) {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/input/Desktop.h"
 #include "engine/input/TrackedObject.h"
+#include "engine/input/WindowEvents.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
 
@@ -22,7 +22,7 @@ float Input::Axis(std::string_view name) const {
     return found == m_axes.end() ? 0 : std::clamp(found->second, -1.0f, 1.0f);
 }
 
-std::optional<TrackedPose> Input::Tracked(TrackedNode node) const {
+std::optional<TrackedPose> Input::PoseOf(TrackedNode node) const {
     const auto found = m_tracked.find(node);
     return found == m_tracked.end() ? std::nullopt : found->second;
 }
@@ -30,16 +30,17 @@ std::optional<TrackedPose> Input::Tracked(TrackedNode node) const {
 void Input::SetKey(ui::KeyCode key, bool down, uint32_t modifiers, char32_t character) {
     if (key == ui::KeyCode::None) return;
     (down ? m_nextDown : m_nextUp).insert(static_cast<int>(key));
-    if (down) Key(key, modifiers, character);
+    if (down) TypeKey(key, modifiers, character);
 }
 
-void Input::SetNamed(const std::string& button, bool down) {
+void Input::SetNamedButton(const std::string& button, bool down) {
     (down ? m_nextButtons.down : m_nextButtons.up).insert(button);
 }
 
 namespace {
 
-/// A press and a release within one frame are both seen; the press counts as held for that frame.
+/// Updates the state of keys or buttons for a new frame. A key that was pressed and released since the last
+/// frame is in both `down` and `up`, and stays in `held` until the next frame.
 template <typename Set>
 void Advance(Set& held, Set& down, Set& up, Set& nextDown, Set& nextUp) {
     if (down.empty() && up.empty() && nextDown.empty() && nextUp.empty()) return;
@@ -60,8 +61,8 @@ void Advance(Set& held, Set& down, Set& up, Set& nextDown, Set& nextUp) {
 
 }  // namespace
 
-void Input::Step() {
-    ScriptedInput::Step();
+void Input::BeginFrame() {
+    ScriptedInput::BeginFrame();
     Advance(m_held, m_down, m_up, m_nextDown, m_nextUp);
     Advance(m_buttons.held, m_buttons.down, m_buttons.up, m_nextButtons.down, m_nextButtons.up);
     m_moved = MousePosition() - m_mouse;
@@ -74,8 +75,8 @@ void Start(Application& application) {
     ComponentType::Register<TrackedObject>();
     ui::InputSource::SetCurrent(&Input::Get());
     application.AddStep(FrameMoment::Devices, [&application] {
-        ReadDesktop(application, Input::Get());
-        Input::Get().Step();
+        ReadWindowEvents(application, Input::Get());
+        Input::Get().BeginFrame();
     });
 }
 

@@ -17,7 +17,7 @@ class Application;
 
 BOOST_DEFINE_ENUM_CLASS(TrackedNode, Head, LeftHand, RightHand)
 
-/// Where a tracked device is, relative to the rig that carries it.
+/// Position and rotation of the head or a hand, relative to the player's rig, which carries the camera.
 struct TrackedPose {
     Vector3 position;
     Quaternion rotation;
@@ -25,16 +25,17 @@ struct TrackedPose {
 
 struct Gyroscope {
     bool present = false, enabled = false;
-    /// Seconds between two readings.
+    /// Seconds between two measurements.
     float interval = 0.05f;
     Quaternion attitude;
 };
 
-/// Everything a user can do with hands, fingers and head, from one device that the desktop, a script or a
-/// test feeds.
+/// The state of all input devices: keyboard, mouse, touchscreen, game pads, and the tracked head and hands.
+/// The window, a script or a test sets it.
 ///
-/// What it is told holds from the next frame on, so that "went down" is true for exactly one frame and for
-/// every reader. Mouse, touches and typed text are those of the event system's source.
+/// Changes of keys and buttons take effect when the next frame begins. So KeyWentDown(), for example, is true
+/// during exactly one frame, whichever code asks. The base class holds the mouse, the touches and the typed
+/// text, because the event system reads them there.
 ///
 ///     if (Input::Get().KeyWentDown(ui::KeyCode::Space)) Jump();
 ///     const float turn = Input::Get().Axis("ThumbstickXRight");
@@ -48,31 +49,33 @@ public:
     bool KeyWentDown(ui::KeyCode key) const { return m_down.contains(static_cast<int>(key)); }
     bool KeyWentUp(ui::KeyCode key) const { return m_up.contains(static_cast<int>(key)); }
 
-    /// Buttons with a name, such as "SelectLeft". False for an unknown one.
-    bool NamedHeld(std::string_view button) const { return m_buttons.held.contains(button); }
-    bool NamedWentDown(std::string_view button) const { return m_buttons.down.contains(button); }
-    bool NamedWentUp(std::string_view button) const { return m_buttons.up.contains(button); }
-    /// -1 to 1, 0 for an unknown one. "Mouse X", "Mouse Y" and "Mouse ScrollWheel" are what the mouse did in
-    /// this frame: a twentieth of a pixel's move, and a tenth of a wheel's step.
+    /// The next three functions are for buttons with a name, such as "SelectLeft". They return false if the
+    /// name is unknown.
+    bool NamedButtonHeld(std::string_view button) const { return m_buttons.held.contains(button); }
+    bool NamedButtonWentDown(std::string_view button) const { return m_buttons.down.contains(button); }
+    bool NamedButtonWentUp(std::string_view button) const { return m_buttons.up.contains(button); }
+    /// Returns the value of an axis, from -1 to 1, or 0 if the name is unknown. "Mouse X", "Mouse Y" and
+    /// "Mouse ScrollWheel" return how far the mouse or its wheel has moved in this frame, in units of 20
+    /// pixels or 10 steps. These values can be larger than 1.
     float Axis(std::string_view name) const;
-    /// The names of connected controllers; changes while the client runs.
+    /// Returns the names of the controllers that are connected at the moment.
     const std::vector<std::string>& Controllers() const { return m_controllers; }
-    /// None while the device isn't tracked.
-    std::optional<TrackedPose> Tracked(TrackedNode node) const;
+    /// Returns the pose of the head or a hand, or `std::nullopt` while that device isn't tracked.
+    std::optional<TrackedPose> PoseOf(TrackedNode node) const;
     Gyroscope gyroscope;
 
-    // --- Feeding
+    // --- Supplying input
 
-    /// Also types the character, when there is one.
+    /// Presses or releases a key. A press also types `character`, unless it's 0.
     void SetKey(ui::KeyCode key, bool down, uint32_t modifiers = ui::NoModifier,
                 char32_t character = 0) override;
-    void SetNamed(const std::string& button, bool down);
+    void SetNamedButton(const std::string& button, bool down);
     void SetAxis(const std::string& name, float value) { m_axes[name] = value; }
     void SetControllers(std::vector<std::string> names) { m_controllers = std::move(names); }
-    void SetTracked(TrackedNode node, std::optional<TrackedPose> pose) { m_tracked[node] = pose; }
+    void SetPose(TrackedNode node, std::optional<TrackedPose> pose) { m_tracked[node] = pose; }
 
-    /// Begins a frame.
-    void Step();
+    /// Begins a frame: applies everything that was set since the last call.
+    void BeginFrame();
 
 private:
     template <typename T>
@@ -91,7 +94,8 @@ private:
 
 namespace input {
 
-/// Feeds the device from the window, when there is one, and makes it the event system's source.
+/// Makes Input the event system's input source, and updates it in every frame from now on. If there's a
+/// window, its events are read first.
 void Start(Application& application);
 
 }  // namespace input

@@ -13,13 +13,14 @@ namespace engine {
 
 namespace {
 
-/// In the window's points, where the selected object is seen; nowhere for one that isn't on the screen.
-SDL_Rect SelectedPlace() {
+/// Returns the selected object's rectangle in window coordinates. It's empty if the object isn't on a canvas,
+/// or if that canvas is an object in the world.
+SDL_Rect SelectionRectangle() {
     const RectangleTransform* place = RectangleTransform::Of(*ui::EventSystem::Current()->Selected());
     const ui::Canvas* canvas = place ? place->FindCanvas() : nullptr;
     if (!canvas || canvas->Mode() == ui::CanvasMode::World) return {};
     Vector3 corners[4];
-    place->Corners(corners);
+    place->WorldCorners(corners);
     const Vector2 screen = render::ScreenSize();
     int width = 0, height = 0;
     SDL_GetWindowSize(render::Window(), &width, &height);
@@ -32,41 +33,43 @@ SDL_Rect SelectedPlace() {
     return {from.x, from.y, to.x - from.x, to.y - from.y};
 }
 
-/// Without modifiers: whoever holds one while pressing a field may paste with the next key.
-bool HoldsKey() {
+/// Returns whether a key is held. Modifiers don't count: a user may hold Ctrl while clicking a field, in
+/// order to paste into it.
+bool IsKeyHeld() {
     const uint8_t* held = SDL_GetKeyboardState(nullptr);
     return std::any_of(held, held + SDL_SCANCODE_LCTRL, [](uint8_t key) { return key; });
 }
 
-/// In a slow frame one presses a field and types already, before the field knows of it. Who holds a key
-/// walks.
-int StartToType(void*, SDL_Event* event) {
+/// Turns text input on at each left click, since the click may select a text field. Waiting until the field
+/// is selected could be too late: in a slow frame, the user may have begun to type. Does nothing while a key
+/// is held, because the user is then walking, not typing.
+int StartTextInputOnClick(void*, SDL_Event* event) {
     const bool presses = event->type == SDL_MOUSEBUTTONDOWN && event->button.button == SDL_BUTTON_LEFT;
-    if (presses && !HoldsKey()) SDL_StartTextInput();
+    if (presses && !IsKeyHeld()) SDL_StartTextInput();
     return 0;
 }
 
-bool Prepare() {
-    // Else nobody would show what is half composed.
+bool InitTextInput() {
+    // Let the input method itself show the text that is being composed, because text fields don't.
     SDL_SetHint(SDL_HINT_IME_INTERNAL_EDITING, "1");
-    // Where there is a keyboard on the screen, each press would bring it up.
-    if (!SDL_HasScreenKeyboardSupport()) SDL_AddEventWatch(StartToType, nullptr);
+    // With an on-screen keyboard, don't turn text input on at each click: that would open the keyboard.
+    if (!SDL_HasScreenKeyboardSupport()) SDL_AddEventWatch(StartTextInputOnClick, nullptr);
     return true;
 }
 
 }  // namespace
 
-void ServeInputMethod() {
-    static const bool prepared = Prepare();
+void UpdateInputMethod() {
+    static const bool prepared = InitTextInput();
     (void)prepared;
     if (ui::EventSystem::IsTyping()) {
         static SDL_Rect shown;
-        const SDL_Rect place = SelectedPlace();
+        const SDL_Rect place = SelectionRectangle();
         if (!SDL_RectEquals(&place, &shown)) SDL_SetTextInputRect(&place);
         shown = place;
         if (SDL_IsTextInputActive()) return;
-        // It would keep to itself that a held key is let go.
-        if (HoldsKey()) SDL_ResetKeyboard();
+        // Release all held keys first, because the input method wouldn't report their release.
+        if (IsKeyHeld()) SDL_ResetKeyboard();
         SDL_StartTextInput();
     } else if (SDL_IsTextInputActive() && !SDL_HasEvent(SDL_TEXTINPUT)) {
         SDL_StopTextInput();

@@ -2,8 +2,9 @@
 
 namespace engine {
 
-/// An input method takes letters before anybody else, also those that walk: it works only while a text is
-/// edited, and shows its choices there. Once a frame, before the window's events are read.
-void ServeInputMethod();
+/// Turns the system's input method on while a text field is selected, and makes it show its suggestions
+/// beside the field. Turns it off at other times, because it would swallow the keys for walking. Call this
+/// once per frame, before reading the window's events.
+void UpdateInputMethod();
 
 }  // namespace engine

@@ -13,81 +13,88 @@ namespace engine::ui {
 
 class ScriptedInput;
 
-/// Uses the client as a person would, by the names of what is on the screen. One step a line:
+/// Runs a script that uses the client as a user would. Each line of the script is a step. Most steps name an
+/// object:
 ///
-///     wait Confirm            until it can be seen
-///     press Confirm           as soon as it can be seen and nothing covers it
-///     hold Confirm 1.5        the same, and lets go after so many seconds
-///     hold Stick 0 90 2       and moves there meanwhile: pixels to the right and up
-///     key W 2                 holds a key: a letter, a digit or a name of KeyCode
-///     type Phone 13800138000  behind what is there
-///     drag Friends 0 300      in pixels, to the right and up
-///     list                    prints what can be seen
-///     picture talk.png        writes down what is seen
-///     always Agree            from here on: presses it whenever that is possible, between the other steps
+///     wait Confirm            waits until the object is visible
+///     press Confirm           clicks the object as soon as it's visible and nothing covers it
+///     hold Confirm 1.5        the same, but releases the object after 1.5 seconds
+///     hold Stick 0 90 2       drags it 0 pixels to the right and 90 up, and releases it after 2 seconds
+///     key W 2                 holds a key for 2 seconds: a letter, a digit or a name of KeyCode
+///     type Phone 13800138000  clicks a text field and types at the end of its text
+///     drag Friends 0 300      drags the object 0 pixels to the right and 300 up
+///     list                    prints all visible controls and texts
+///     picture talk.png        saves a picture of the screen
+///     always Agree            from here on, presses the object whenever that's possible, between other steps
 ///
-/// In a headset all of this goes through the right hand's laser, and through the keyboard that opens for a
-/// text: there "press Phone" and "wait Space" come before the first "type". It also has a body:
+/// In a headset, these steps use the laser of the right hand, and "type" presses the keys of the on-screen
+/// keyboard. That keyboard has to be open: before the first "type", use "press Phone" and "wait Space". The
+/// following steps need a headset:
 ///
-///     turn Head 90 -10        degrees to the right and down
-///     move Head 0 -0.5 0      metres to the right, up and ahead; a hand too
-///     aim LeftHand Lamp       has a hand point there; it goes on doing so
-///     button GraspLeft 1.5    holds a controller's button for so many seconds
+///     turn Head 90 -10        turns the head 90 degrees to the right and 10 up
+///     move Head 0 -0.5 0      moves the head or a hand: metres to the right, up and ahead
+///     aim LeftHand Lamp       points a hand at an object, and keeps it there
+///     button GraspLeft 1.5    holds a controller's button for 1.5 seconds
 ///     hands away              switches the controllers off; "hands back" switches them on
 ///
-/// Objects are found by name or by a path of names, "Login/Confirm": on canvases, and in the world those with
-/// a collider. A step that isn't possible within half a minute ends the script, and says what was in the way.
+/// An object is found by its name or by a path of names, such as "Login/Confirm". It must be on a canvas or,
+/// in the world, have a collider. If a step isn't possible within half a minute, the script ends, and
+/// Failure() says what was in the way.
 class Robot {
 public:
-    /// Throws an InvalidArgumentError that names the first line that is no step. `usual` comes before the
-    /// script, unless that begins with the line "alone".
+    /// Reads the script. `usual`: steps to run before it, unless the script's first line is "alone". Throws
+    /// an InvalidArgumentError that names the first line that isn't a valid step.
     explicit Robot(std::string_view script, std::string_view usual = {});
 
-    /// Once a frame.
-    void Step();
+    /// Call this once a frame.
+    void Update();
     bool Done() const { return m_steps.empty(); }
-    /// No more frames come: a step that is left has failed.
+    /// Call this when the application ends. If steps are left by then, the script has failed, and Failure()
+    /// says so.
     void End();
-    /// Names the step that ended the script early; else empty.
+    /// Returns which step has failed and why, or an empty string if none has.
     const std::string& Failure() const { return m_failure; }
 
-    /// One line for each control and text that can be seen, in drawing order: its path, its kind and its
-    /// text.
-    static std::string List();
+    /// Returns a line for each visible control and text, in drawing order: its path, type and text.
+    static std::string ListControls();
 
 private:
-    struct Order {
-        /// 0 for what is pressed when it's possible.
+    struct ScriptStep {
+        /// Number of the line in the script, or 0 for a press that an "always" step has caused.
         int line;
         std::string verb, name, rest;
         std::vector<float> numbers;
     };
 
-    void Read(std::string_view script);
-    bool Act(const Order& order, ScriptedInput& input);
-    /// Whether something of that name can be seen; with `place` also reached by a pointer there.
+    void ParseScript(std::string_view script);
+    bool RunStep(const ScriptStep& step, ScriptedInput& input);
+    /// Returns whether an object with this name is visible. If `place` isn't null, a pointer must also be
+    /// able to reach the object, and `place` is set to its position on the screen.
     bool Sees(const std::string& name, double now, Vector2* place = nullptr);
-    /// Finds what should always be pressed, to be pressed before the present step.
-    void LookForMore(double now);
-    bool HoldKey(const Order& order, ScriptedInput& input);
-    /// The steps of those who have a headset on.
-    bool MoveBody(const Order& order);
-    /// Types on a keyboard that can be seen: true when the text became steps of their own.
-    bool TypeOnKeys(const Order& order);
-    bool Drag(const Order& order, ScriptedInput& input);
+    /// Looks for the objects of the "always" steps. If one of them can be pressed, the robot does that before
+    /// it continues with the current step.
+    void CheckAlwaysSteps(double now);
+    bool HoldKey(const ScriptStep& step, ScriptedInput& input);
+    /// Runs a step that needs a headset, for example "turn". Returns true when the step is done.
+    bool RunHeadsetStep(const ScriptStep& step);
+    /// If an on-screen keyboard is visible, adds a "press" step for each letter of the text and returns true.
+    bool TypeOnScreenKeyboard(const ScriptStep& step);
+    bool Drag(const ScriptStep& step, ScriptedInput& input);
     void Fail(std::string_view reason);
 
-    std::deque<Order> m_steps;
+    std::deque<ScriptStep> m_steps;
     std::vector<std::string> m_always;
-    std::optional<Order> m_between;
-    /// When it looked for them last.
+    std::optional<ScriptStep> m_between;
+    /// When CheckAlwaysSteps() last looked for objects, in seconds of unscaled time.
     double m_looked = 0;
-    /// What was hidden, and until when it counts as that: each look costs.
+    /// For each object name, the time until which Sees() returns false without checking again. Set when the
+    /// object wasn't visible, because checking is slow.
     std::map<std::string, double> m_hidden;
     std::string m_failure;
-    /// Frames into the present step, once its object was found.
+    /// Number of frames since the current step found its object; 0 while it's still searching.
     int m_frame = 0;
-    /// When the present step began, and when it pressed.
+    /// `m_since`: time at which the current step began; -1 between two steps. `m_pressed`: time at which the
+    /// step pressed its object or key.
     double m_since = -1, m_pressed = 0;
     Vector2 m_start;
 };

@@ -21,41 +21,41 @@ namespace engine::ui::eyes {
 
 namespace {
 
-/// Takes the graphics of an object and of all below it out of the picture for as long as it lives.
-class Away {
+/// Hides the graphics of an object and of its children. The destructor shows them again.
+class HiddenGraphics {
 public:
-    explicit Away(const SceneObject& object) {
+    explicit HiddenGraphics(const SceneObject& object) {
         for (CanvasRenderer* graphic : object.GetComponentsBelow<CanvasRenderer>()) {
             if (graphic->Mesh().Empty() || graphic->Tint().a <= 0) continue;
             m_graphics.emplace_back(graphic, graphic->Tint());
             graphic->SetTint(Colour::Clear());
         }
-        Refresh();
+        RebuildCanvases();
     }
-    ~Away() {
+    ~HiddenGraphics() {
         for (const auto& [graphic, tint] : m_graphics) graphic->SetTint(tint);
-        Refresh();
+        RebuildCanvases();
     }
-    Away(const Away&) = delete;
-    Away& operator=(const Away&) = delete;
+    HiddenGraphics(const HiddenGraphics&) = delete;
+    HiddenGraphics& operator=(const HiddenGraphics&) = delete;
 
-    bool Nothing() const { return m_graphics.empty(); }
+    bool Empty() const { return m_graphics.empty(); }
 
 private:
-    static void Refresh() {
-        for (Canvas* canvas : Canvas::Enabled()) canvas->Drawing().Update();
-        for (Canvas* canvas : Canvas::All()) {
-            if (canvas->Mode() != CanvasMode::ScreenOverlay) CanvasDisplay::Refresh(*canvas);
+    static void RebuildCanvases() {
+        for (Canvas* canvas : Canvas::AllEnabled()) canvas->Drawing().Update();
+        for (Canvas* canvas : Canvas::Roots()) {
+            if (canvas->Mode() != CanvasMode::ScreenOverlay) CanvasDisplay::UploadMeshes(*canvas);
         }
     }
 
     std::vector<std::pair<CanvasRenderer*, Colour>> m_graphics;
 };
 
-// A colour that no theme has.
+// Background colour that no theme uses, so that every graphic differs from it.
 constexpr Colour Ground{1, 0, 1, 1};
 
-/// The canvases in the world, as the main camera sees them.
+/// Draws only the canvases in the world, as the main camera sees them.
 void DrawWorldCanvases(const Asset<RenderTexture>& picture) {
     Camera* eye = Camera::Main();
     if (!eye) return;
@@ -70,7 +70,7 @@ void DrawWorldCanvases(const Asset<RenderTexture>& picture) {
     eye->target = target;
 }
 
-/// Those that lie over the world.
+/// Draws only the overlay canvases, without the world behind them.
 void DrawScreenCanvases(const Asset<RenderTexture>& picture) {
     static CommandBuffer& commands = *new CommandBuffer("Ground");
     commands.Reset();
@@ -80,9 +80,10 @@ void DrawScreenCanvases(const Asset<RenderTexture>& picture) {
     CanvasDisplay::DrawOverlays(picture);
 }
 
-/// A small picture without anything else will do, and takes a fraction of the time.
-Asset<Texture> Look(bool atScreen) {
-    const Rectangle view = View();
+/// Draws either the overlay canvases or the canvases in the world, at a quarter of the screen's width and
+/// height. That's enough to compare two such pictures, and much faster.
+Asset<Texture> DrawCanvases(bool atScreen) {
+    const Rectangle view = VisibleArea();
     const Vector2 size = (atScreen ? ScreenSize() : Vector2{view.width, view.height}) / 4;
     const auto picture = RenderTexture::GetTemporary({.width = std::max(static_cast<int>(size.x), 1),
                                                       .height = std::max(static_cast<int>(size.y), 1),
@@ -96,7 +97,7 @@ Asset<Texture> Look(bool atScreen) {
     return seen;
 }
 
-/// A shimmer of a few shades is nothing that one sees.
+/// Returns whether a user would see a difference between two pictures. Ignores tiny differences in colour.
 bool Differ(const Texture& a, const Texture& b) {
     constexpr int Shades = 12;
     const auto differs = [](std::byte x, std::byte y) {
@@ -104,7 +105,7 @@ bool Differ(const Texture& a, const Texture& b) {
     };
     const std::span<const std::byte> first = a.Bytes(), second = b.Bytes();
     for (size_t i = 0; i < first.size(); i += 4) {
-        // Most is alike.
+        // Most pixels are equal: skip them quickly.
         if (std::memcmp(&first[i], &second[i], 4) == 0) continue;
         for (size_t part = i; part < i + 3; ++part) {
             if (differs(first[part], second[part])) return true;
@@ -115,44 +116,45 @@ bool Differ(const Texture& a, const Texture& b) {
 
 }  // namespace
 
-Rectangle View() {
+Rectangle VisibleArea() {
     const Vector2 size = ScreenSize();
     const Camera* camera = Camera::Main();
     const auto eyes = camera ? camera->GetComponent<StereoView>() : nullptr;
     return eyes ? Rectangle{size.x / 4, 0, size.x / 2, size.y} : Rectangle{0, 0, size.x, size.y};
 }
 
-bool LiesOnScreen(const SceneObject& object) {
-    const Canvas* canvas = Canvas::Above(&object);
+bool IsOnOverlay(const SceneObject& object) {
+    const Canvas* canvas = Canvas::FindAbove(&object);
     return canvas && canvas->Mode() == CanvasMode::ScreenOverlay;
 }
 
-bool See(const SceneObject& object) {
+bool IsVisible(const SceneObject& object) {
     if (!render::Running()) return true;
-    const bool onScreen = LiesOnScreen(object);
-    const Asset<Texture> with = Look(onScreen);
-    const Away away(object);
-    return !away.Nothing() && Differ(*with, *Look(onScreen));
+    const bool onScreen = IsOnOverlay(object);
+    const Asset<Texture> with = DrawCanvases(onScreen);
+    const HiddenGraphics hidden(object);
+    return !hidden.Empty() && Differ(*with, *DrawCanvases(onScreen));
 }
 
-bool IsBare(const SceneObject& object) {
+bool HasNoGraphics(const SceneObject& object) {
     return std::ranges::all_of(object.GetComponentsBelow<Graphic>(),
                                [](const Graphic* graphic) { return graphic->Colour().a <= 0; });
 }
 
 Maybe<SceneObject> WhatHides(const SceneObject& object) {
     const auto hides = [&](const SceneObject& other) {
-        const Away away(other);
-        return !away.Nothing() && See(object);
+        const HiddenGraphics hidden(other);
+        return !hidden.Empty() && IsVisible(object);
     };
-    // What lies over it on its own canvas comes after it, or after what it is in.
+    // On the object's own canvas, only objects that are drawn later can hide it: its later siblings, and
+    // those of its parents.
     for (const SceneObject* part = &object; part->Parent(); part = part->Parent()) {
         const SceneObject& parent = *part->Parent();
         for (size_t i = part->SiblingIndex() + 1; i < parent.ChildCount(); ++i) {
             if (parent.Child(i).ActiveInHierarchy() && hides(parent.Child(i))) return &parent.Child(i);
         }
     }
-    for (const Canvas* canvas : Canvas::All()) {
+    for (const Canvas* canvas : Canvas::Roots()) {
         if (!object.IsWithin(canvas->Owner()) && hides(canvas->Owner())) return &canvas->Owner();
     }
     return nullptr;

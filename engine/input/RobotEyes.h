@@ -5,19 +5,21 @@
 
 namespace engine::ui::eyes {
 
-// What somebody who looks at the screen would see of an object on a canvas, and of all below it. The picture
-// itself tells: it is drawn with the object and without it.
+// These functions find out whether a user can really see an object on a canvas, or any of its children. For
+// that, they draw the canvas with the object and without it, and compare the two pictures.
 
-/// The part of the main camera's view that somebody sees, in pixels of the screen. Where each eye has a
-/// picture of its own, that is half as wide.
-Rectangle View();
-/// On a canvas that lies over the picture of the world.
-bool LiesOnScreen(const SceneObject& object);
-/// Costs two small pictures, which show canvases only: solid things before it don't count.
-bool See(const SceneObject& object);
-/// An area that only takes fingers: there is nothing to be seen.
-bool IsBare(const SceneObject& object);
-/// What is in the way of one that can't be seen; none when nothing on a canvas is.
+/// Returns the part of the main camera's view that the user sees, in pixels of the screen. A StereoView draws
+/// an image for each eye side by side, each half as wide as the screen. So with a StereoView, the user only
+/// sees the middle half.
+Rectangle VisibleArea();
+/// Returns whether the object is on an overlay canvas, which is drawn over the world.
+bool IsOnOverlay(const SceneObject& object);
+/// Returns whether the user can see the object. This is slow, because it draws two small pictures. The
+/// pictures only show canvases, so an object in the world never counts as covering anything.
+bool IsVisible(const SceneObject& object);
+/// Returns whether the object has no visible graphics, for example because it only receives touches.
+bool HasNoGraphics(const SceneObject& object);
+/// Returns what hides `object`, or null if nothing on a canvas does.
 Maybe<SceneObject> WhatHides(const SceneObject& object);
 
 }  // namespace engine::ui::eyes

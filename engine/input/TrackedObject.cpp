@@ -3,7 +3,7 @@
 namespace engine {
 
 void TrackedObject::OnFrame() {
-    const auto pose = Input::Get().Tracked(node);
+    const auto pose = Input::Get().PoseOf(node);
     if (pose) Transform().SetLocalPose(pose->position, pose->rotation, Transform().LocalScale());
 }
 

@@ -5,8 +5,8 @@
 
 namespace engine {
 
-/// Keeps its object where a tracked device is, relative to the object's parent. While the device isn't
-/// tracked, the object stays as it is.
+/// Moves its object with a tracked device, such as the user's head or hand. The device's pose is relative to
+/// the object's parent. While the device isn't tracked, the object stays where it is.
 class TrackedObject : public Component {
 public:
     TrackedNode node = TrackedNode::Head;

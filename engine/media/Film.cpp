@@ -20,7 +20,8 @@ std::vector<std::weak_ptr<Film>>& Films() {
     return films;
 }
 
-/// How many films are being read. Outlives the program's end, as the threads may.
+/// Counts the films that are being read. This object is never destroyed, since the films' threads may outlive
+/// main().
 struct Readers {
     std::mutex mutex;
     std::condition_variable changed;
@@ -30,7 +31,8 @@ struct Readers {
         static Readers& readers = *new Readers;
         return readers;
     }
-    /// More at once would take all of the machine, and a space may bring any number.
+    /// Returns true if no more films may be opened. Without this limit, a space with many films could use up
+    /// all memory and processor time.
     bool Full() {
         constexpr int Most = 16;
         std::lock_guard lock(mutex);
@@ -47,8 +49,9 @@ struct Readers {
 
 std::shared_ptr<Film> Film::Open(const std::string& address, const FilmOptions& options) {
     const bool full = Readers::Get().Full();
-    if (full) LogWarning("Too many films play already");
-    // Without an address it can't be loaded, and says so like any other.
+    if (full) LogWarning("Can't open another film: too many are already open");
+    // If there are too many films, open an empty address: the new film then fails with LoadFailed, like any
+    // film that can't be loaded.
     std::shared_ptr<Film> film(new Film(full ? "" : address, options));
     Films().push_back(film);
     Readers::Get().Add(1);
@@ -62,7 +65,7 @@ std::shared_ptr<Film> Film::Open(const std::string& address, const FilmOptions& 
 
 Film::Film(const std::string& address, const FilmOptions& options)
     : m_work(std::make_shared<FilmWork>(address, options)), m_sound(std::make_shared<FilmSound>(m_work)) {
-    if (options.start > 0) m_work->Jump(options.start, true);
+    if (options.start > 0) m_work->Seek(options.start, true);
 }
 
 Film::~Film() {
@@ -79,7 +82,7 @@ void Film::EndAll() {
     readers.changed.wait_for(lock, std::chrono::seconds(2), [&] { return readers.count == 0; });
 }
 
-// --- What it is told
+// --- Commands
 
 void Film::Play() {
     if (m_failed) return;
@@ -94,7 +97,7 @@ void Film::Seek(double seconds, bool exact) {
     m_clock = std::max(seconds, 0.0);
     if (m_ready) m_clock = std::min(m_clock, m_duration);
     m_shift = 0;
-    m_work->Jump(m_clock, exact);
+    m_work->Seek(m_clock, exact);
     m_sound->Continue(m_clock);
     m_finished = false;
     m_settling = m_begins = m_seeking = true;
@@ -114,17 +117,17 @@ void Film::SetSpeed(float speed) {
 }
 void Film::SetVolume(float volume) { m_sound->volume = volume; }
 void Film::SetYaw(float yaw) { m_sound->yaw = yaw; }
-float Film::VolumeOfAll() { return g_volumeOfAll; }
-void Film::SetVolumeOfAll(float volume) { g_volumeOfAll = volume; }
+float Film::MasterVolume() { return g_volumeOfAll; }
+void Film::SetMasterVolume(float volume) { g_volumeOfAll = volume; }
 
-// --- What it tells
+// --- State, sound and video
 
 double Film::Position() const {
     if (m_finished && !std::isinf(m_duration)) return m_duration;
     return std::clamp(m_clock - m_shift, 0.0, m_ready ? m_duration : m_clock);
 }
 
-std::shared_ptr<SoundStream> Film::Sound() {
+std::shared_ptr<SoundStream> Film::CreateSoundStream() {
     const auto before = std::exchange(m_sound, std::make_shared<FilmSound>(m_work));
     before->End();
     m_sound->volume = before->volume;
@@ -133,7 +136,7 @@ std::shared_ptr<SoundStream> Film::Sound() {
     return m_sound;
 }
 
-bool Film::Show(Asset<Texture>& texture) {
+bool Film::UpdateTexture(Asset<Texture>& texture) {
     if (!m_fresh) return false;
     m_fresh = false;
     if (!texture || texture->Width() != m_width || texture->Height() != m_height) {
@@ -145,37 +148,37 @@ bool Film::Show(Asset<Texture>& texture) {
     return true;
 }
 
-// --- A frame
+// --- Once a frame
 
-void Film::StepAll(double seconds) {
+void Film::UpdateAll(double seconds) {
     std::vector<std::weak_ptr<Film>>& films = Films();
-    // A film's listeners may open others.
+    // Iterate by index, since event handlers may open more films.
     for (size_t i = 0; i < films.size(); ++i) {
-        if (const auto film = films[i].lock()) film->Step(seconds);
+        if (const auto film = films[i].lock()) film->Update(seconds);
     }
     std::erase_if(films, [](const std::weak_ptr<Film>& film) { return film.expired(); });
 }
 
-void Film::Step(double seconds) {
+void Film::Update(double seconds) {
     if (m_failed) return;
     {
         std::lock_guard lock(m_work->mutex);
-        Settle();
-        if (!m_failed && m_ready) MoveOn(seconds * static_cast<double>(m_speed));
+        ResumeIfLoaded();
+        if (!m_failed && m_ready) Advance(seconds * static_cast<double>(m_speed));
     }
-    for (size_t i = 0; i < m_texts.size(); ++i) engine::Tell(std::function(onText), m_texts[i]);
+    for (size_t i = 0; i < m_texts.size(); ++i) engine::CallHook(std::function(onText), m_texts[i]);
     m_texts.clear();
-    // The listener may close this film and forget itself.
-    for (size_t i = 0; i < m_events.size(); ++i) engine::Tell(std::function(onEvent), m_events[i]);
+    // Call a copy of `onEvent`, since the handler may close this film and set `onEvent` to null.
+    for (size_t i = 0; i < m_events.size(); ++i) engine::CallHook(std::function(onEvent), m_events[i]);
     m_events.clear();
 }
 
-void Film::Settle() {
+void Film::ResumeIfLoaded() {
     FilmWork& work = *m_work;
     if (work.broken) return Fail(FilmEvent::DecodingFailed);
     if (!m_settling) return;
     if (work.failure != FilmWork::Failure::None && !work.known) return Fail(FilmEvent::LoadFailed);
-    if (!work.known || work.Waits(FilmWork::Pictures) || work.Waits(FilmWork::Sound)) return;
+    if (!work.known || work.LacksData(FilmWork::Pictures) || work.LacksData(FilmWork::Sound)) return;
     const bool nothing = work.pictures.empty() && work.sound.empty();
     if (nothing && !work.done) return;
     if (nothing && (work.failure != FilmWork::Failure::None || !m_ready))
@@ -201,28 +204,28 @@ void Film::Settle() {
         m_wantsPicture = true;
         m_sound->Continue(m_clock);
     }
-    if (!std::exchange(m_ready, true)) Note(FilmEvent::Ready);
-    if (std::exchange(m_buffering, false)) Note(FilmEvent::FinishedBuffering);
-    if (std::exchange(m_seeking, false)) Note(FilmEvent::Sought);
+    if (!std::exchange(m_ready, true)) QueueEvent(FilmEvent::Ready);
+    if (std::exchange(m_buffering, false)) QueueEvent(FilmEvent::FinishedBuffering);
+    if (std::exchange(m_seeking, false)) QueueEvent(FilmEvent::FinishedSeeking);
 }
 
-void Film::MoveOn(double seconds) {
+void Film::Advance(double seconds) {
     FilmWork& work = *m_work;
     const bool moves = m_playing && !m_settling;
-    m_sound->holds = !moves;
+    m_sound->paused = !moves;
     m_sound->silent = m_speed != 1;
     if (moves) {
-        if (!std::exchange(m_started, true)) Note(FilmEvent::Started);
-        FollowSound(seconds);
+        if (!std::exchange(m_started, true)) QueueEvent(FilmEvent::Started);
+        AdvanceClock(seconds);
         while (!work.rounds.empty() && work.rounds.front().place <= m_clock) {
-            // It was to begin again when this was read.
+            // Looping was turned off after the film's beginning had been read again. So finish here.
             if (!work.loop) return Finish();
             m_shift = work.rounds.front().shift;
             work.rounds.pop_front();
         }
-        m_sound->Pass(m_clock, seconds);
+        m_sound->SkipUnheard(m_clock, seconds);
     }
-    TakePictures();
+    DequeuePictures();
     while (!work.texts.empty() && work.texts.front().place <= m_clock) {
         m_texts.push_back(std::move(work.texts.front().text));
         work.texts.pop_front();
@@ -230,38 +233,41 @@ void Film::MoveOn(double seconds) {
     if (moves) FinishWhenOver();
     work.clock = m_clock;
     work.clockRead = std::chrono::steady_clock::now();
-    work.clockRuns = moves && !m_patient && !Application::Get().clock.Manual();
+    work.clockRuns = moves && !m_showsEveryFrame && !Application::Get().clock.IsManual();
 }
 
-/// The clock runs on by itself and leans on what is heard. It waits for what isn't there yet.
-void Film::FollowSound(double seconds) {
+/// Advances the film's clock by `seconds`, and corrects the clock to stay in sync with the sound that is
+/// being heard. The clock stands still while the next sound or video frame is missing.
+void Film::AdvanceClock(double seconds) {
     const FilmWork& work = *m_work;
     double clock = m_clock + seconds;
-    if (const auto heard = m_sound->TakeHeard()) {
+    if (const auto heard = m_sound->TakeHeardTime()) {
         constexpr double Far = 0.15, Share = 0.1;
         const double difference = *heard - m_clock;
         clock += std::abs(difference) > Far ? difference : difference * Share;
     }
-    const bool sounds = m_hasSound && !(work.sound.empty() && !work.Waits(FilmWork::Sound));
+    const bool sounds = m_hasSound && !(work.sound.empty() && !work.LacksData(FilmWork::Sound));
     double limit = clock;
     if (sounds && work.sound.empty())
-        limit = m_sound->ReadUntil();
-    else if (!sounds && work.Waits(FilmWork::Pictures))
+        limit = m_sound->ReadPosition();
+    else if (!sounds && work.LacksData(FilmWork::Pictures))
         limit = m_pictureEnd;
-    // Where time passes by steps, the threads have none of their own: no picture may be lost by that.
-    const bool awaited = work.Waits(FilmWork::Pictures);
-    const bool late = awaited && Application::Get().clock.Manual();
-    const bool patient = m_patient && (awaited || !work.pictures.empty());
-    // Between two pictures there may be a gap.
+    // With a manual clock, as in tests, the application's frames can pass faster than the film is decoded.
+    // Wait for the decoder then, so that no video frame is skipped.
+    const bool awaited = work.LacksData(FilmWork::Pictures);
+    const bool late = awaited && Application::Get().clock.IsManual();
+    const bool everyFrame = m_showsEveryFrame && (awaited || !work.pictures.empty());
+    // If there is a gap between two video frames, the clock may advance until the second one begins.
     const double next = work.pictures.empty() ? m_pictureEnd : work.pictures.front().place;
-    if ((late || patient) && std::max(next, m_pictureEnd) < limit) {
+    if ((late || everyFrame) && std::max(next, m_pictureEnd) < limit) {
         limit = std::max(next, m_pictureEnd);
-        m_sound->holds = true;
+        m_sound->paused = true;
     }
     const bool stalls = limit < clock;
     if (stalls) clock = std::max(limit, std::min(m_clock, clock));
     m_clock = clock;
-    // Only the web keeps one waiting for long.
+    // Report stalls as buffering only after this many seconds, and only for films from the web: files never
+    // stall for long.
     constexpr double Noticed = 0.15;
     const bool starves = stalls && !work.readAll && work.packets[FilmWork::Pictures].empty() &&
                          work.packets[FilmWork::Sound].empty() && WebAccess::IsWeb(work.address);
@@ -269,24 +275,24 @@ void Film::FollowSound(double seconds) {
     if (m_stalled < Noticed) return;
     m_stalled = 0;
     m_settling = m_buffering = true;
-    Note(FilmEvent::StartedBuffering);
-    // Once may be bad luck.
-    if (++m_waits % 2 == 0 && work.hasSmaller) AskForLess();
+    QueueEvent(FilmEvent::StartedBuffering);
+    // Switch to a lower quality only at every second stall, since a single one may be bad luck.
+    if (++m_waits % 2 == 0 && work.hasSmaller) LowerQuality();
 }
 
-/// The line is too slow for pictures of this size. A live stream begins anew with smaller ones, but its time
-/// goes on.
-void Film::AskForLess() {
+/// Switches to a lower quality, because the connection is too slow. For a live stream, the clock restarts at
+/// 0, and `m_shift` makes Position() continue from the old value.
+void Film::LowerQuality() {
     const double place = Position();
     m_clock = std::isinf(m_duration) ? 0 : place;
     m_shift = m_clock - place;
     m_begins = true;
     m_sound->Continue(m_clock);
-    m_work->JumpNow(m_clock, true);
+    m_work->SeekLocked(m_clock, true);
     m_work->wantsSmaller = true;
 }
 
-void Film::TakePictures() {
+void Film::DequeuePictures() {
     FilmWork& work = *m_work;
     constexpr double Near = 0.002;
     while (!work.pictures.empty() && (m_wantsPicture || work.pictures.front().place <= m_clock + Near)) {
@@ -302,16 +308,16 @@ void Film::TakePictures() {
         work.pictures.pop_front();
         work.changed.notify_all();
         if (!std::exchange(m_hadPicture, true))
-            Note(FilmEvent::FirstPicture);
+            QueueEvent(FilmEvent::FirstPicture);
         else if (differs)
-            Note(FilmEvent::SizeChanged);
+            QueueEvent(FilmEvent::SizeChanged);
     }
 }
 
 void Film::FinishWhenOver() {
     const FilmWork& work = *m_work;
-    const bool over = work.done && !work.BeginsAgain() && work.pictures.empty() && work.sound.empty() &&
-                      m_clock >= std::max(m_pictureEnd, m_sound->ReadUntil());
+    const bool over = work.done && !work.ShouldLoop() && work.pictures.empty() && work.sound.empty() &&
+                      m_clock >= std::max(m_pictureEnd, m_sound->ReadPosition());
     if (!over) return;
     if (work.failure != FilmWork::Failure::None)
         return Fail(work.failure == FilmWork::Failure::Load ? FilmEvent::LoadFailed
@@ -321,16 +327,16 @@ void Film::FinishWhenOver() {
 
 void Film::Finish() {
     m_playing = m_started = false;
-    m_sound->holds = true;
+    m_sound->paused = true;
     m_finished = true;
-    Note(FilmEvent::Finished);
+    QueueEvent(FilmEvent::Finished);
 }
 
 void Film::Fail(FilmEvent event) {
     m_failed = true;
     m_playing = m_started = false;
-    m_sound->holds = true;
-    Note(event);
+    m_sound->paused = true;
+    QueueEvent(event);
 }
 
 }  // namespace engine

@@ -15,135 +15,144 @@ namespace engine {
 class FilmSound;
 class FilmWork;
 
-/// What is known before a film is opened.
+/// Options for Film::Open().
 struct FilmOptions {
-    /// Without them only the sound is decoded.
+    /// If false, only the sound is decoded.
     bool pictures = true;
-    /// Seconds.
+    /// Position at which the film starts, in seconds.
     double start = 0;
-    /// Bytes to look at before it's clear what the film holds; 0 for the usual amount.
+    /// Maximum number of bytes to read while looking for the film's tracks; 0 for FFmpeg's default.
     int64_t probeSize = 0;
-    /// Seconds that a server may be silent.
-    double patience = 15;
-    /// Asked for all that is fetched: the address, the parts that a playlist names, and where redirects lead.
+    /// Timeout for the server's response and for each piece of its data, in seconds.
+    double timeout = 15;
+    /// Decides which web addresses may be fetched: the film's own, those in playlists, and redirect targets.
     AddressCheck allows = {};
 };
 
 enum class FilmEvent {
-    /// What follows is known, and the first picture is there.
+    /// The film has loaded: its duration, its size and the first video frame are available.
     Ready,
     Started,
     FirstPicture,
     SizeChanged,
     StartedBuffering,
     FinishedBuffering,
-    /// The picture of that moment is there.
-    Sought,
+    /// A Seek() has finished: the video frame at the new position is available.
+    FinishedSeeking,
     Finished,
-    // Each of these is the last one. The last picture stays.
+    // After LoadFailed or DecodingFailed, a film raises no more events. Its texture keeps the last video
+    // frame.
     LoadFailed,
     DecodingFailed
 };
 
-/// A film, a sound or a live stream that is being played: what all players stand on.
+/// Plays a video file, an audio file or a live stream. All media players are built on this class.
 ///
-/// Threads of its own read and decode ahead; nothing here waits for them. Pictures follow the sound, as far
-/// as that is heard: somebody has to play Sound() with an AudioSource or audio::Play, or it stays silent and
-/// the pictures go by the clock. Once a frame, before the frame callbacks, time moves on and events are told.
+/// Background threads read and decode the film ahead of time, so no function blocks. The sound is only heard
+/// if an AudioSource or audio::Play() plays the stream from CreateSoundStream(). Video then stays in sync
+/// with the sound; otherwise it follows the time passed to UpdateAll(). Events are raised once a frame,
+/// before the frame callbacks.
 ///
-/// Times are seconds from the beginning; those of a live stream count from the moment it was opened, whatever
-/// it says itself. Used on the main thread.
+/// Times are in seconds from the film's beginning. For a live stream, they count from the moment when it was
+/// opened, whatever timestamps it contains. Use this class on the main thread only.
 class Film {
 public:
-    /// A web address or a file's path; a relative one counts from the shipped data.
+    /// Opens a web address or a file. Relative paths start in folders::Content(). Play() starts the film.
     static std::shared_ptr<Film> Open(const std::string& address, const FilmOptions& options = {});
-    /// Waits for nobody.
+    /// Doesn't block: the film's threads end on their own.
     ~Film();
     Film(const Film&) = delete;
 
     std::function<void(FilmEvent)> onEvent;
-    /// Texts that travel with the pictures (supplemental enhancement information), as they are.
+    /// Callback for user data in the video stream (SEI messages), which is passed on as raw bytes.
     std::function<void(const std::string&)> onText;
 
-    /// After the end it begins again.
+    /// Starts or resumes playback. A film that has finished starts again from the beginning.
     void Play();
     void Pause();
-    /// An exact one goes to the very picture of that moment, another one to the nearest that is quick to
-    /// reach. Ignored by live streams.
+    /// Jumps to the video frame at exactly this time. If `exact` is false, jumps to a keyframe near it
+    /// instead, which is faster. Does nothing for live streams.
     void Seek(double seconds, bool exact = true);
     void SetLoop(bool loop);
-    /// 1 is its own pace. At any other it is silent.
+    /// Sets the playback speed; 1 is normal. At any other speed the film is silent.
     void SetSpeed(float speed);
-    /// It waits until each picture was shown, for whoever wants to have them all.
-    void SetPatient(bool patient) { m_patient = patient; }
-    /// 0 to 1.
+    /// Sets whether playback slows down instead of skipping video frames, for callers that need every frame.
+    void ShowEveryFrame(bool everyFrame) { m_showsEveryFrame = everyFrame; }
+    /// Sets the volume, from 0 to 1.
     void SetVolume(float volume);
-    /// Turns the sound to the left around the listener, in degrees; only for one without a place.
+    /// Rotates stereo sound around the listener, by `yaw` degrees to the left. Has no effect if a spatial
+    /// AudioSource plays the sound.
     void SetYaw(float yaw);
 
-    /// True once what follows is known.
+    /// Returns true once Duration(), HasVideo(), HasSound() and the size are known.
     bool Ready() const { return m_ready; }
-    /// Between Play and the next pause, end or failure, also while it waits for its server.
+    /// Returns true from Play() until the film is paused, finishes or fails, even while it is buffering.
     bool Playing() const { return m_playing; }
     bool Finished() const { return m_finished; }
     bool Failed() const { return m_failed; }
     double Position() const;
-    /// Infinite for a live stream.
+    /// Returns the duration in seconds; infinite for a live stream.
     double Duration() const { return m_duration; }
-    bool HasPictures() const { return m_hasPictures; }
+    bool HasVideo() const { return m_hasPictures; }
     bool HasSound() const { return m_hasSound; }
     int Width() const { return m_width; }
     int Height() const { return m_height; }
 
-    /// To be played by an AudioSource or audio::Play. Ends with the film, and when another one is asked for.
-    std::shared_ptr<SoundStream> Sound();
-    /// Brings the texture up to date, and makes one at first and after a change of size. False when there was
-    /// nothing to do.
-    bool Show(Asset<Texture>& texture);
+    /// Returns a new stream with the film's sound, for an AudioSource or audio::Play(). The stream ends when
+    /// the film is destroyed or this function is called again.
+    std::shared_ptr<SoundStream> CreateSoundStream();
+    /// Puts the current video frame into `texture`, or into a new texture if `texture` is null or has another
+    /// size. Returns false if there has been no new frame since the last call.
+    bool UpdateTexture(Asset<Texture>& texture);
 
-    /// Of all films together, on top of their own.
-    static float VolumeOfAll();
-    static void SetVolumeOfAll(float volume);
+    /// Returns the master volume, which is multiplied by the volume of each film.
+    static float MasterVolume();
+    static void SetMasterVolume(float volume);
 
-    /// Once a frame.
-    static void StepAll(double seconds);
-    /// Ends all films and waits a moment for their threads, so that the process can end.
+    /// Advances all films by `seconds` and raises their events. Call this once a frame.
+    static void UpdateAll(double seconds);
+    /// Ends the threads of all films, waiting at most two seconds. Call this before the process exits.
     static void EndAll();
 
 private:
     Film(const std::string& address, const FilmOptions& options);
-    void Step(double seconds);
-    void Settle();
-    void MoveOn(double seconds);
-    void FollowSound(double seconds);
-    void AskForLess();
-    void TakePictures();
+    void Update(double seconds);
+    void ResumeIfLoaded();
+    void Advance(double seconds);
+    void AdvanceClock(double seconds);
+    void LowerQuality();
+    void DequeuePictures();
     void FinishWhenOver();
     void Finish();
-    void Note(FilmEvent event) { m_events.push_back(event); }
+    void QueueEvent(FilmEvent event) { m_events.push_back(event); }
     void Fail(FilmEvent event);
 
     const std::shared_ptr<FilmWork> m_work;
     std::shared_ptr<FilmSound> m_sound;
     bool m_ready = false, m_playing = false, m_finished = false, m_failed = false;
-    bool m_hasPictures = false, m_hasSound = false, m_patient = false;
+    bool m_hasPictures = false, m_hasSound = false, m_showsEveryFrame = false;
     float m_speed = 1;
     double m_duration = 0;
     int m_width = 0, m_height = 0;
 
-    /// Where it is on the time that only grows, and how much less the film's own time is.
+    /// `m_clock`: current time on the playback timeline (see FilmWork), in seconds. Position() is `m_clock`
+    /// minus `m_shift`.
     double m_clock = 0, m_shift = 0;
-    /// After opening, a jump and a stall: pictures and sound wait for each other.
+    /// True after opening, a seek or a stall, until video and sound are available. Playback waits meanwhile.
     bool m_settling = true;
-    /// Of that, when it isn't a stall.
+    /// Whether to set `m_clock` to the new position when `m_settling` ends. False after a stall: `m_clock`
+    /// then just continues.
     bool m_begins = true;
     bool m_seeking = false, m_buffering = false, m_started = false;
     double m_stalled = 0;
-    /// How often it had to wait for its server.
+    /// Number of times that playback has stopped for buffering.
     int m_waits = 0;
-    /// The picture of now; its pixels are with the texture once it is shown.
+    /// Pixels of the current video frame, until they are moved to a texture.
     std::vector<std::byte> m_pixels;
+    /// `m_fresh`: whether UpdateTexture() hasn't taken the current video frame yet. `m_wantsPicture`: whether
+    /// to show the next video frame even if it isn't due, because playback begins or a seek has ended.
     bool m_fresh = false, m_wantsPicture = false, m_hadPicture = false;
+    /// Time at which the current video frame ends, on the same timeline as `m_clock`.
     double m_pictureEnd = 0;
     std::vector<FilmEvent> m_events;
     std::vector<std::string> m_texts;

@@ -17,7 +17,7 @@ extern "C" {
 
 namespace engine {
 
-/// Frees what FFmpeg made.
+/// Deleter for FFmpeg's objects; see AvPointer.
 struct AvDeleter {
     void operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
     void operator()(AVFrame* frame) const { av_frame_free(&frame); }
@@ -27,31 +27,33 @@ struct AvDeleter {
 template <typename T>
 using AvPointer = std::unique_ptr<T, AvDeleter>;
 
-/// Makes pictures and sound of what was read.
+/// Decodes a film's packets into video frames and sound.
 class FilmDecoder {
 public:
-    /// The streams may be none. `start` is what the film's own times begin with.
+    /// Either stream may be null. `start` is the film's first timestamp, in seconds.
     FilmDecoder(FilmWork& work, AVStream* pictures, AVStream* sound, double start);
 
-    /// Such pictures aren't shown.
+    /// Returns true if video frames of this size are too large to be played.
     static bool TooLarge(int64_t width, int64_t height);
 
-    /// Whether there is something to decode it with.
-    bool Has(FilmWork::TrackName track) const { return m_tracks[track].codec != nullptr; }
-    /// The pictures lie on their side, and are shown as wide as they are high.
-    bool Sideways() const { return m_uprighting.swapped; }
-    /// Until the film is gone, or wants smaller pictures.
+    /// Returns true if the film has this track and there is a decoder for it.
+    bool CanDecode(FilmWork::TrackName track) const { return m_tracks[track].codec != nullptr; }
+    /// Returns true if the video has to be turned by 90 degrees, which swaps its width and height.
+    bool IsSideways() const { return m_orientation.swapped; }
+    /// Decodes until the film is destroyed or switches to a lower quality.
     void Run();
 
 private:
     struct Track {
         AvPointer<AVCodecContext> codec;
         AVRational timeBase{1, 1};
-        /// Of the last frame, in the film's own time.
+        /// Time at which the last decoded frame ends, in seconds from the film's beginning.
         double end = 0;
-        /// In which round of the film it is.
+        /// Index of the track's current round in `m_shifts`. A new round begins when the film loops, and when
+        /// its timestamps jump.
         size_t round = 0;
-        /// How many of the film's gaps it has left behind.
+        /// Number of long jumps in the timestamps that the decoder has passed in this track. FilmWork::gaps
+        /// is the number that the reader has found.
         int gaps = 0;
         bool begun = false, done = false;
     };
@@ -61,9 +63,9 @@ private:
     };
 
     void OpenTrack(Track& track, AVStream* stream);
-    bool Step();
-    void Begin();
-    FilmWork::Packet Take(FilmWork::TrackName track);
+    bool DecodeNext();
+    void Reset();
+    FilmWork::Packet TakePacket(FilmWork::TrackName track);
     bool WantsPicture() const;
     void AwaitWork(std::unique_lock<std::mutex>& lock);
     void Decode(FilmWork::TrackName track, const FilmWork::Packet& packet);
@@ -72,30 +74,34 @@ private:
     void AddPicture(AvPointer<AVFrame> data);
     void AddTexts(const AVFrame& frame, double place);
     void AddSound(AVFrame& frame);
-    void Convert(const AVFrame& frame, FilmWork::Picture& picture);
-    void ShowFrame();
-    /// Where on the growing time a frame stands.
-    double Place(Track& track, double time, double length);
-    void NextRound(Track& track, double place, double time, bool loops);
-    void BeginEarlier(double found);
+    void ConvertToRgba(const AVFrame& frame, FilmWork::Picture& picture);
+    void ConvertNextFrame();
+    /// Returns when the track's next frame is due on the playback timeline (see FilmWork), in seconds.
+    /// `time`: the frame's time in the film. `length`: its duration. Also moves `track` on to the end of this
+    /// frame.
+    double ScheduleFrame(Track& track, double time, double length);
+    void BeginRound(Track& track, double place, double time, bool loops);
+    void RetrySeekEarlier(double found);
 
     FilmWork& m_work;
     const double m_start;
     const bool m_live;
     Track m_tracks[FilmWork::Tracks];
     double m_frameLength = 0;
-    Uprighting m_uprighting;
-    /// How many packets may still be passed over in search of a whole picture.
-    int m_headless = 0;
-    /// None before the beginning.
-    std::optional<uint32_t> m_jump;
+    PictureOrientation m_orientation;
+    /// Number of packets that may still be skipped while looking for the first keyframe.
+    int m_skipsLeft = 0;
+    /// Value of FilmWork::seekCount when decoding last restarted; `std::nullopt` before the first time.
+    std::optional<uint32_t> m_seekCount;
     double m_target = 0;
     bool m_exact = false;
-    /// Decoded and not yet converted.
+    /// Video frames that are decoded, but not converted to RGBA yet.
     std::deque<Frame> m_frames;
-    /// The last one before the target: the right one when the next lies behind it.
+    /// Last video frame that ends before the target of a seek. Shown if the next frame begins only after the
+    /// target.
     Frame m_before{};
-    /// What each round adds to the film's own time.
+    /// For each round (see Track::round), the seconds to add to a time in the film to get its time on the
+    /// playback timeline (see FilmWork).
     std::vector<double> m_shifts;
     AvPointer<AVFrame> m_frame;
     AvPointer<SwsContext> m_scaler;

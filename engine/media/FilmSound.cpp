@@ -8,17 +8,17 @@ void FilmSound::Continue(double place) {
     m_place = m_clock = place;
     m_heard.reset();
     m_dry = true;
-    ++m_jumps;
+    ++m_flushCount;
 }
 
 void FilmSound::End() {
     m_ended = true;
-    ++m_jumps;
+    ++m_flushCount;
 }
 
-std::optional<double> FilmSound::TakeHeard() { return std::exchange(m_heard, std::nullopt); }
+std::optional<double> FilmSound::TakeHeardTime() { return std::exchange(m_heard, std::nullopt); }
 
-void FilmSound::OnAhead(double seconds) {
+void FilmSound::OnReadAhead(double seconds) {
     if (silent) return;
     m_unheard = 0;
     if (!m_dry || seconds > 0) m_heard = m_place - seconds;
@@ -28,7 +28,7 @@ size_t FilmSound::Read(std::span<float> samples) {
     if (m_ended) return 0;
     std::lock_guard lock(m_work->mutex);
     if (m_dry) m_place = std::max(m_place, m_clock);
-    // Times in files are rounded.
+    // Ignore gaps and overlaps of up to this many seconds, since timestamps in files are rounded.
     constexpr double Tolerance = 0.03;
     const size_t wanted = samples.size() / FilmWork::Channels;
     size_t count = 0;
@@ -54,29 +54,29 @@ size_t FilmSound::Read(std::span<float> samples) {
         }
         count += taken;
         m_place += static_cast<double>(taken) / FilmWork::Rate;
-        if (piece.used == piece.samples.size()) Finish(piece);
+        if (piece.used == piece.samples.size()) RemovePiece(piece);
     }
     m_dry = count == 0;
     return count;
 }
 
-void FilmSound::Finish(FilmWork::Piece& piece) {
+void FilmSound::RemovePiece(FilmWork::Piece& piece) {
     m_work->spareSamples.push_back(std::move(piece.samples));
     m_work->sound.pop_front();
     m_work->changed.notify_all();
 }
 
-void FilmSound::Pass(double clock, double seconds) {
+void FilmSound::SkipUnheard(double clock, double seconds) {
     m_clock = clock;
     m_unheard += seconds;
-    constexpr double Patience = 0.5;
-    if (!silent && m_unheard < Patience) return;
+    constexpr double Timeout = 0.5;
+    if (!silent && m_unheard < Timeout) return;
     m_place = clock;
     while (!m_work->sound.empty()) {
         FilmWork::Piece& piece = m_work->sound.front();
         const double length = static_cast<double>(piece.samples.size()) / FilmWork::Channels / FilmWork::Rate;
         if (piece.place + length > clock) break;
-        Finish(piece);
+        RemovePiece(piece);
     }
 }
 

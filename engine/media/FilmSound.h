@@ -7,46 +7,49 @@
 
 namespace engine {
 
-/// A film's sound on its way to the mixer, and what the film learns from there.
+/// Passes a film's sound to the mixer, and tells the film which part of the sound is being heard.
 class FilmSound : public SoundStream {
 public:
     explicit FilmSound(std::shared_ptr<FilmWork> work) : m_work(std::move(work)) {}
 
-    // --- For the film
+    // --- Used by the film
 
     float volume = 1, yaw = 0;
-    bool holds = true;
-    /// It passes unheard.
+    bool paused = true;
+    /// If true, the sound isn't played, but skipped in step with the film's clock.
     bool silent = false;
-    /// From here on, as after a jump.
+    /// Continues at `place`, a time in seconds on the playback timeline (see FilmWork), for example after a
+    /// seek. Discards sound that the mixer has read but not played yet.
     void Continue(double place);
     void End();
-    /// What is heard at this moment; none when nothing new is known.
-    std::optional<double> TakeHeard();
-    /// The place up to which all was read.
-    double ReadUntil() const { return m_place; }
-    /// Drops what is over when nobody hears it. Under the mutex of the work.
-    void Pass(double clock, double seconds);
+    /// Returns which time on the playback timeline (see FilmWork) is being heard, in seconds. Returns
+    /// `std::nullopt` if the mixer has reported nothing new since the last call.
+    std::optional<double> TakeHeardTime();
+    /// Returns the time on the playback timeline up to which the mixer has read the sound, in seconds.
+    double ReadPosition() const { return m_place; }
+    /// If the mixer isn't playing this stream, discards the sound before `clock`, the current value of the
+    /// film's clock. `seconds` is the time since the last call. The caller must hold the mutex of FilmWork.
+    void SkipUnheard(double clock, double seconds);
 
     int Channels() const override { return FilmWork::Channels; }
     int Rate() const override { return FilmWork::Rate; }
     size_t Read(std::span<float> samples) override;
     bool Ended() const override { return m_ended; }
-    void OnAhead(double seconds) override;
-    float Volume() const override { return volume * Film::VolumeOfAll(); }
+    void OnReadAhead(double seconds) override;
+    float Volume() const override { return volume * Film::MasterVolume(); }
     float Yaw() const override { return yaw; }
-    bool Holds() const override { return holds || silent; }
-    uint32_t Jumps() const override { return m_jumps; }
+    bool Paused() const override { return paused || silent; }
+    uint32_t FlushCount() const override { return m_flushCount; }
 
 private:
-    void Finish(FilmWork::Piece& piece);
+    void RemovePiece(FilmWork::Piece& piece);
 
     const std::shared_ptr<FilmWork> m_work;
     double m_place = 0, m_clock = 0;
     std::optional<double> m_heard;
     double m_unheard = 0;
-    uint32_t m_jumps = 0;
-    /// There was nothing to read the last time.
+    uint32_t m_flushCount = 0;
+    /// True if the last Read() found no sound.
     bool m_dry = true;
     bool m_ended = false;
 };

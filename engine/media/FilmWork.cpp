@@ -13,7 +13,7 @@ void PacketDeleter::operator()(AVPacket* packet) const { av_packet_free(&packet)
 FilmWork::FilmWork(const std::string& address, const FilmOptions& options)
     : address(address),
       options(options),
-      web(std::chrono::milliseconds(static_cast<int64_t>(options.patience * 1000)), options.allows) {}
+      web(std::chrono::milliseconds(static_cast<int64_t>(options.timeout * 1000)), options.allows) {}
 
 FilmWork::~FilmWork() = default;
 
@@ -23,21 +23,21 @@ void FilmWork::End() {
         ended = true;
         changed.notify_all();
     }
-    web.End();
+    web.Abort();
 }
 
 void FilmWork::Attempt(const std::function<void()>& work) {
-    if (Guarded("Film", work)) return;
+    if (CatchAndLog("Film", work)) return;
     std::lock_guard lock(mutex);
     broken = true;
 }
 
-void FilmWork::Jump(double seconds, bool exactly) {
+void FilmWork::Seek(double seconds, bool exactly) {
     std::lock_guard lock(mutex);
-    JumpNow(seconds, exactly);
+    SeekLocked(seconds, exactly);
 }
 
-void FilmWork::JumpNow(double seconds, bool exactly) {
+void FilmWork::SeekLocked(double seconds, bool exactly) {
     target = seconds;
     exact = exactly;
     earlier = 0;
@@ -45,7 +45,7 @@ void FilmWork::JumpNow(double seconds, bool exactly) {
 }
 
 void FilmWork::Restart() {
-    ++jump;
+    ++seekCount;
     for (const auto track : {Pictures, Sound}) {
         packets[track].clear();
         queued[track] = 0;
@@ -53,7 +53,7 @@ void FilmWork::Restart() {
     }
     packetBytes = 0;
     gaps = 0;
-    full = readAll = done = fruitful = false;
+    full = readAll = done = decodedAny = false;
     if (known) failure = Failure::None;
     for (Picture& picture : pictures) sparePixels.push_back(std::move(picture.pixels));
     for (Piece& piece : sound) spareSamples.push_back(std::move(piece.samples));
@@ -64,13 +64,11 @@ void FilmWork::Restart() {
     changed.notify_all();
 }
 
-bool FilmWork::Waits(TrackName track) const {
+bool FilmWork::LacksData(TrackName track) const {
     const bool empty = track == Pictures ? pictures.empty() : sound.empty();
     return has[track] && empty && !(dry[track] && packets[track].empty());
 }
 
-bool FilmWork::BeginsAgain() const {
-    return loop && fruitful && !barren && failure == Failure::None;
-}
+bool FilmWork::ShouldLoop() const { return loop && decodedAny && !foundNothing && failure == Failure::None; }
 
 }  // namespace engine

@@ -21,39 +21,42 @@ struct PacketDeleter {
     void operator()(AVPacket* packet) const;
 };
 
-/// What a film and its two threads share: the one that reads fills `packets`, the one that decodes makes
-/// pictures and sound of them, the film takes these.
+/// State that a film shares with its two threads. The reader thread fills `packets`. The decoder thread turns
+/// packets into `pictures` and `sound`, which the main thread takes.
 ///
-/// There are two tracks, pictures and sound. "Place" is a time that only grows, however often a film begins
-/// again or a live stream jumps back: pictures and sound are put on it, and the clock runs along it.
+/// There are two tracks, video and sound. A "place" is a time on the film's playback timeline, in seconds.
+/// Places keep increasing when the film loops, and when the timestamps of a live stream jump back. Each video
+/// frame and each piece of sound has a place, and is played when the film's clock reaches that place.
 class FilmWork {
 public:
     enum TrackName { Pictures, Sound, Tracks };
 
     FilmWork(const std::string& address, const FilmOptions& options);
     ~FilmWork();
-    /// The film is gone: both threads end by themselves.
+    /// Tells the reader and the decoder thread to end, but doesn't wait for them.
     void End();
-    /// Does a thread's work. What it throws ends the film.
+    /// Runs `work` on the calling thread. If it throws, the film fails.
     void Attempt(const std::function<void()>& work);
-    void Jump(double seconds, bool exactly);
-    /// The same under the mutex.
-    void JumpNow(double seconds, bool exactly);
-    /// Drops what was read and made, and begins again at the target. Under the mutex.
+    void Seek(double seconds, bool exactly);
+    /// Does the same as Seek(), for callers that already hold the mutex.
+    void SeekLocked(double seconds, bool exactly);
+    /// Discards everything that was read and decoded. The reader and the decoder then start again `earlier`
+    /// seconds before `target`. The caller must hold the mutex.
     void Restart();
-    /// Whether a track has nothing for now and will have more. Under the mutex.
-    bool Waits(TrackName track) const;
-    /// Whether a film that was read to its end is played once more. Under the mutex.
-    bool BeginsAgain() const;
+    /// Returns true if the track has no decoded data left, but will get more. The caller must hold the mutex.
+    bool LacksData(TrackName track) const;
+    /// Returns true if the film should be read again after its end. The caller must hold the mutex.
+    bool ShouldLoop() const;
 
     struct Packet {
-        /// None for a mark: the track ends here.
+        /// The packet from FFmpeg. Null in an end mark: an additional entry after the last packet of each
+        /// track.
         std::unique_ptr<AVPacket, PacketDeleter> data;
-        /// Seconds.
+        /// Duration in seconds.
         double length = 0;
-        /// Of a mark: it begins again.
+        /// Only for the end mark after a track's last packet. `loops`: the film loops, so more packets
+        /// follow. `end`: the film's length in seconds, as found while reading.
         bool loops = false;
-        /// Of a mark: the film's length, as it was found.
         double end = 0;
     };
     struct Picture {
@@ -63,7 +66,7 @@ public:
     };
     struct Piece {
         double place = 0;
-        /// Two channels.
+        /// Interleaved samples of two channels.
         std::vector<float> samples;
         size_t used = 0;
     };
@@ -71,73 +74,80 @@ public:
         double place;
         std::string text;
     };
-    /// From this place on, the film's own time is so much less.
+    /// A repetition of a looping film. It begins when the film's clock reaches `place`. From then on, the
+    /// position in the film is the clock minus `shift`. All times are in seconds.
     struct Round {
         double place, shift;
     };
 
     static constexpr int Rate = 48000, Channels = 2;
-    /// Seconds that are too long for a pause.
+    /// Timestamps that jump ahead by more than this many seconds show a cut or an error, not a pause in the
+    /// film.
     static constexpr double Gap = 10;
 
     const std::string address;
     const FilmOptions options;
     WebAccess web;
     std::atomic<bool> ended{false}, loop{false};
-    /// How often the times of all that was read have jumped ahead since the last jump of the film.
+    /// Number of jumps longer than `Gap` in the timestamps that were read since the last seek.
     std::atomic<int> gaps{0};
 
-    // --- All below under this mutex
+    // --- The mutex protects everything below
 
     std::mutex mutex;
     std::condition_variable changed;
 
-    /// Counts the jumps. What was read before the last one is dropped.
-    uint32_t jump = 0;
+    /// Number of seeks and restarts so far. Everything that was read before the last one is discarded.
+    uint32_t seekCount = 0;
     double target = 0;
     bool exact = true;
-    /// How much earlier to begin, as what was found there lies behind the target.
+    /// Reading starts this many seconds before `target`. 0 at first; increased if no video frame up to
+    /// `target` could be decoded.
     double earlier = 0;
 
     bool known = false;
     bool has[Tracks] = {};
-    /// Infinite when it isn't known.
+    /// Duration in seconds; infinite if it isn't known.
     double duration = 0;
     int width = 0, height = 0;
-    /// The film is also there with smaller pictures. Once they are wanted, both threads begin anew with them.
+    /// `hasSmaller`: the playlist also offers the film in a lower quality. `wantsSmaller`: tells the reader
+    /// and the decoder to end, because the film will be opened again in that quality.
     bool hasSmaller = false, wantsSmaller = false;
 
     std::deque<Packet> packets[Tracks];
-    /// Seconds and bytes of them.
+    /// `queued`: seconds of each track in `packets`. `packetBytes`: total size of the packets.
     double queued[Tracks] = {};
     size_t packetBytes = 0;
-    /// The reader waits: there is enough, or nothing more.
+    /// Why the reader is waiting. `full`: enough packets are queued. `readAll`: the film was read to its end.
     bool full = false, readAll = false;
-    /// There was nothing to read from the last beginning to the end.
-    bool barren = false;
+    /// True if the reader has reached the end without finding a packet. Such a film never loops.
+    bool foundNothing = false;
     enum class Failure { None, Load, Decode } failure = Failure::None;
-    /// A thread has given up.
+    /// True if the reader or the decoder has ended with an exception.
     bool broken = false;
 
     std::deque<Picture> pictures;
     std::deque<Piece> sound;
     std::deque<Text> texts;
     std::deque<Round> rounds;
-    /// The decoder has made all that there is of a track for now, of both for ever.
+    /// `dry`: the decoder has decoded all packets of the track and gets no more for now. `done`: it has
+    /// decoded both tracks to their end.
     bool dry[Tracks] = {}, done = false;
-    /// Something could be decoded.
-    bool fruitful = false;
+    /// True if anything could be decoded since the last seek.
+    bool decodedAny = false;
     std::vector<std::vector<std::byte>> sparePixels;
     std::vector<std::vector<float>> spareSamples;
 
-    /// As the film said last; the decoder guesses from it which pictures come too late.
+    /// `clock`: value of the film's clock in the application's last frame, in seconds. `clockRead`: real time
+    /// of that frame. `clockRuns`: whether the film's clock advances in real time. From these, the decoder
+    /// estimates which video frames would come too late.
     double clock = 0;
     std::chrono::steady_clock::time_point clockRead;
     bool clockRuns = false;
 };
 
-/// Opens the film and reads it, with a second thread that decodes. Returns when the film is gone or can't be
-/// opened.
+/// Opens and reads the film, and starts a thread that decodes it. Returns only when the film is destroyed, or
+/// if it can't be opened or has failed with an exception.
 void ReadFilm(const std::shared_ptr<FilmWork>& work);
 
 }  // namespace engine

@@ -11,16 +11,16 @@
 
 namespace engine {
 
-/// Those that are enabled.
+/// The video players that are enabled.
 struct VideoPlayers {
     static std::vector<VideoPlayer*>& All() {
         static std::vector<VideoPlayer*>& all = *new std::vector<VideoPlayer*>;
         return all;
     }
-    static void Step(const Application& application) {
-        Film::StepAll(application.clock.UnscaledFrameTime());
-        // A listener may end players.
-        for (size_t i = 0; i < All().size(); ++i) All()[i]->Step();
+    static void Update(const Application& application) {
+        Film::UpdateAll(application.clock.UnscaledFrameTime());
+        // Iterate by index, since event handlers may destroy players.
+        for (size_t i = 0; i < All().size(); ++i) All()[i]->Update();
     }
 };
 
@@ -30,13 +30,13 @@ VideoPlayer::~VideoPlayer() { Close(); }
 void VideoPlayer::Open(const std::string& address, bool play) {
     Close();
     m_film = Film::Open(address, {.allows = allows});
-    m_film->onEvent = [this](FilmEvent what) { Hear(what); };
+    m_film->onEvent = [this](FilmEvent what) { OnFilmEvent(what); };
     m_film->SetLoop(loop);
-    m_film->SetPatient(!frameReady.Empty());
+    m_film->ShowEveryFrame(!frameReady.Empty());
     m_film->SetVolume(m_volume);
     m_wanted = play;
     PlaySound();
-    Follow();
+    PlayOrPause();
 }
 
 void VideoPlayer::Close() {
@@ -50,12 +50,12 @@ void VideoPlayer::Close() {
 void VideoPlayer::Play() {
     if (!m_film || m_film->Failed()) return;
     m_wanted = true;
-    Follow();
+    PlayOrPause();
 }
 
 void VideoPlayer::Pause() {
     m_wanted = false;
-    Follow();
+    PlayOrPause();
 }
 
 void VideoPlayer::Stop() {
@@ -67,7 +67,7 @@ void VideoPlayer::Seek(double seconds) {
     if (m_film) m_film->Seek(seconds);
 }
 
-void VideoPlayer::Follow() {
+void VideoPlayer::PlayOrPause() {
     if (!m_film) return;
     const bool plays = m_wanted && m_joined && !Application::Get().Paused();
     if (plays && !m_film->Playing())
@@ -77,15 +77,15 @@ void VideoPlayer::Follow() {
 }
 
 bool VideoPlayer::HasMedia() const { return m_film != nullptr; }
-bool VideoPlayer::HasInformation() const { return m_film && m_film->Ready(); }
-bool VideoPlayer::CanPlay() const { return HasInformation() && !m_film->Failed(); }
+bool VideoPlayer::HasMetadata() const { return m_film && m_film->Ready(); }
+bool VideoPlayer::CanPlay() const { return HasMetadata() && !m_film->Failed(); }
 bool VideoPlayer::IsPlaying() const { return CanPlay() && m_wanted; }
 bool VideoPlayer::IsPaused() const { return CanPlay() && !m_wanted && !m_film->Finished(); }
 bool VideoPlayer::IsFinished() const { return m_film && m_film->Finished(); }
 double VideoPlayer::Time() const { return m_film ? m_film->Position() : 0; }
-double VideoPlayer::Duration() const { return HasInformation() ? m_film->Duration() : 0; }
+double VideoPlayer::Duration() const { return HasMetadata() ? m_film->Duration() : 0; }
 double VideoPlayer::SeekableEnd() const { return std::isinf(Duration()) ? 0 : Duration(); }
-bool VideoPlayer::HasVideo() const { return HasInformation() && m_film->HasPictures(); }
+bool VideoPlayer::HasVideo() const { return HasMetadata() && m_film->HasVideo(); }
 int VideoPlayer::Width() const { return HasVideo() ? m_film->Width() : 0; }
 int VideoPlayer::Height() const { return HasVideo() ? m_film->Height() : 0; }
 
@@ -101,35 +101,35 @@ void VideoPlayer::SetOutput(Maybe<AudioSource> output) {
     PlaySound();
 }
 
-float VideoPlayer::VolumeOfAll() { return Film::VolumeOfAll(); }
-void VideoPlayer::SetVolumeOfAll(float volume) { Film::SetVolumeOfAll(volume); }
+float VideoPlayer::MasterVolume() { return Film::MasterVolume(); }
+void VideoPlayer::SetMasterVolume(float volume) { Film::SetMasterVolume(volume); }
 
 void VideoPlayer::PlaySound() {
     if (!m_film) return;
     if (m_output)
-        m_output->PlayStream(m_film->Sound());
+        m_output->PlayStream(m_film->CreateSoundStream());
     else
-        audio::Play(m_film->Sound());
+        audio::Play(m_film->CreateSoundStream());
 }
 
-void VideoPlayer::Step() {
+void VideoPlayer::Update() {
     if (!m_film) return;
     m_film->SetLoop(loop);
     m_film->SetSpeed(speed);
-    m_film->SetPatient(!frameReady.Empty());
-    TakePicture();
-    // It fell silent when its object was switched off.
+    m_film->ShowEveryFrame(!frameReady.Empty());
+    UpdatePicture();
+    // An AudioSource stops when its object is deactivated. Start the sound again once the object is active.
     if (m_output && !m_output->IsPlaying() && m_output->ActiveAndEnabled()) PlaySound();
     if (std::exchange(m_told, m_pictures) < m_pictures) frameReady.Raise(m_pictures - 1);
 }
 
-void VideoPlayer::TakePicture() {
-    if (m_film->Show(m_picture)) ++m_pictures;
+void VideoPlayer::UpdatePicture() {
+    if (m_film->UpdateTexture(m_picture)) ++m_pictures;
 }
 
-void VideoPlayer::Hear(FilmEvent what) {
+void VideoPlayer::OnFilmEvent(FilmEvent what) {
     const auto raise = [this](VideoEvent told, int code = 0) { event.Raise(told, code); };
-    TakePicture();
+    UpdatePicture();
     switch (what) {
         case FilmEvent::Ready:
             return raise(VideoEvent::ReadyToPlay);
@@ -143,7 +143,7 @@ void VideoPlayer::Hear(FilmEvent what) {
             return raise(VideoEvent::StartedBuffering);
         case FilmEvent::FinishedBuffering:
             return raise(VideoEvent::FinishedBuffering);
-        case FilmEvent::Sought:
+        case FilmEvent::FinishedSeeking:
             return;
         case FilmEvent::Finished:
             m_wanted = false;
@@ -160,22 +160,22 @@ void VideoPlayer::Hear(FilmEvent what) {
 void VideoPlayer::OnJoin() {
     VideoPlayers::All().push_back(this);
     m_joined = true;
-    Follow();
+    PlayOrPause();
 }
 
 void VideoPlayer::OnLeave() {
     std::erase(VideoPlayers::All(), this);
     m_joined = false;
-    Follow();
+    PlayOrPause();
 }
 
-void VideoPlayer::OnPause(bool) { Follow(); }
+void VideoPlayer::OnPause(bool) { PlayOrPause(); }
 
 namespace media {
 
 void Start(Application& application) {
     ComponentType::Register<VideoPlayer>();
-    application.AddStep(FrameMoment::Input, [&application] { VideoPlayers::Step(application); });
+    application.AddStep(FrameMoment::Input, [&application] { VideoPlayers::Update(application); });
 }
 
 void Stop() { Film::EndAll(); }

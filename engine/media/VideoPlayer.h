@@ -18,74 +18,81 @@ enum class FilmEvent;
 BOOST_DEFINE_ENUM_CLASS(VideoEvent, ReadyToPlay, Started, FirstFrameReady, FinishedPlaying, Error,
                         ResolutionChanged, StartedBuffering, FinishedBuffering)
 
-/// Plays a film, a sound or a live stream. Threads of its own read and decode; no frame waits for them.
+/// Plays a video file, an audio file or a live stream. Reads and decodes on background threads, so that it
+/// doesn't delay any frame.
 ///
-/// Disabled, and while the application is paused, it holds on; if it was playing, it goes on afterwards.
+/// While the component is disabled or the application is paused, playback pauses. If the film was playing
+/// before, it resumes afterwards.
 class VideoPlayer : public Component {
 public:
-    /// The codes that come with VideoEvent::Error.
+    /// Error codes that `event` passes with VideoEvent::Error.
     static constexpr int LoadFailed = 100, DecodingFailed = 200;
 
-    /// On the main thread; the number is an error's code, else 0.
+    /// Raised on the main thread. The number is the error code for VideoEvent::Error, otherwise 0.
     Event<VideoEvent, int> event;
 
-    /// With the picture's number since the film was opened, from 0, once Picture() is this one. Who listens
-    /// misses none: the film goes on when each has been told, and not while it is paused.
+    /// Raised for every video frame, with the frame's number since the film was opened, starting from 0.
+    /// Picture() then shows this frame. While there are listeners, playback skips no frames. A listener that
+    /// needs more time can pause the player.
     Event<int> frameReady;
 
     bool loop = false;
-    /// 1 is the film's own pace; at any other it is silent.
+    /// Playback speed; 1 is normal. At any other speed the film is silent.
     float speed = 1;
-    /// What films may be fetched from, as FilmOptions has it; for those opened afterwards.
+    /// Decides which web addresses may be fetched; see FilmOptions::allows. Takes effect with the next
+    /// Open().
     AddressCheck allows;
 
-    /// A web address or a file's path; a relative one counts from the shipped data. What was open is closed.
-    /// Plays once it can when `play` says so.
+    /// Closes the current film and opens a web address or a file. Relative paths start in folders::Content().
+    /// If `play` is true, the film starts as soon as it has loaded.
     void Open(const std::string& address, bool play);
-    /// Gives back the pictures too.
+    /// Closes the film and releases its texture.
     void Close();
     void Play();
     void Pause();
-    /// Pauses at the beginning.
+    /// Pauses and goes back to the beginning.
     void Stop();
-    /// To the very picture of that moment, within what can be reached.
+    /// Jumps to the video frame at exactly this time, or to the end if the film is shorter. Does nothing for
+    /// live streams.
     void Seek(double seconds);
 
-    /// From Open to Close, also while it is still loading.
+    /// Returns true from Open() to Close(), even while the film is still loading.
     bool HasMedia() const;
-    /// True once what follows is known.
-    bool HasInformation() const;
+    /// Returns true once the film's duration, size and tracks are known.
+    bool HasMetadata() const;
     bool CanPlay() const;
-    /// From Play, as soon as it can, to the next pause or the end; also while it holds on or waits for data.
+    /// Returns true from Play() until Pause() or the end of the film, but not while the film is still
+    /// loading. Buffering, disabling the component and pausing the application don't change this.
     bool IsPlaying() const;
     bool IsPaused() const;
     bool IsFinished() const;
     double Time() const;
-    /// Seconds; infinite for a live stream.
+    /// Returns the duration in seconds; infinite for a live stream.
     double Duration() const;
-    /// How far Seek gets; 0 for a live stream.
+    /// Returns the latest time that Seek() can reach, in seconds; 0 for a live stream.
     double SeekableEnd() const;
     bool HasVideo() const;
     int Width() const;
     int Height() const;
 
-    /// What is shown now; none before the first picture. Always the same texture until the size changes.
+    /// Returns the texture with the current video frame; null until the first frame has arrived. It stays the
+    /// same texture until the video's size changes.
     const Asset<Texture>& Picture() const { return m_picture; }
-    /// Counts up with every picture.
+    /// Returns the number of video frames shown since the film was opened.
     int PictureCount() const { return m_pictures; }
-    /// Whether Picture() is upside down. Ours never is.
+    /// Returns false: Picture() is never upside down.
     bool PictureNeedsFlip() const { return false; }
 
     float Volume() const { return m_volume; }
-    /// 0 to 1.
+    /// Sets the volume, from 0 to 1.
     void SetVolume(float volume);
-    /// Lets the sound come from this source, and so from its place. None is everywhere alike.
-    /// It plays nothing else meanwhile.
+    /// Sets the AudioSource that plays the film's sound, so that the sound comes from its position. Null
+    /// plays the sound without a position. The source can't play anything else meanwhile.
     void SetOutput(Maybe<AudioSource> output);
 
-    /// Of all players together, on top of their own.
-    static float VolumeOfAll();
-    static void SetVolumeOfAll(float volume);
+    /// Returns the master volume. Each VideoPlayer plays at its own Volume(), multiplied by this.
+    static float MasterVolume();
+    static void SetMasterVolume(float volume);
 
     BOOST_DESCRIBE_CLASS(VideoPlayer, (Component), (loop, speed, Play, Pause, Stop), (), ())
 
@@ -101,15 +108,17 @@ protected:
 private:
     friend struct VideoPlayers;
 
-    void Step();
-    void TakePicture();
+    void Update();
+    void UpdatePicture();
     void PlaySound();
-    void Hear(FilmEvent what);
-    /// Plays or holds on, as its user and everything else wants.
-    void Follow();
+    void OnFilmEvent(FilmEvent what);
+    /// Plays the film if `m_wanted` is true, the component is enabled and the application isn't paused.
+    /// Otherwise pauses the film.
+    void PlayOrPause();
 
     std::shared_ptr<Film> m_film;
     Asset<Texture> m_picture;
+    /// `m_pictures`: see PictureCount(). `m_told`: its value when `frameReady` was last raised.
     int m_pictures = 0, m_told = 0;
     float m_volume = 1;
     Ref<AudioSource> m_output;
@@ -118,7 +127,7 @@ private:
 
 namespace media {
 
-/// Makes the players known and moves them on, once a frame.
+/// Registers the component type VideoPlayer. From then on, all films and players are updated once a frame.
 void Start(Application& application);
 void Stop();
 

@@ -23,22 +23,23 @@ struct CipherDeleter {
     void operator()(EVP_CIPHER_CTX* cipher) const { EVP_CIPHER_CTX_free(cipher); }
 };
 
-/// One file; jumps are requests for another range.
+/// An open file on the web. Seeking sends a new request, for another range of bytes.
 class WebAccess::File {
 public:
     File(WebAccess& access, std::string address) : m_access(access), m_address(std::move(address)) {}
-    ~File() { Drop(); }
+    ~File() { Disconnect(); }
 
-    /// Without success nothing more can be read.
+    /// Requests the file's bytes from the offset `place` on. Returns false if that fails; then nothing more
+    /// can be read.
     bool Request(int64_t place) {
-        Drop();
-        if (Ask(place)) return true;
-        Drop();
+        Disconnect();
+        if (Connect(place)) return true;
+        Disconnect();
         return false;
     }
     bool Seekable() const { return m_seekable && m_size; }
-    /// False when that is no key.
-    bool Decrypt(const WebPart& part) {
+    /// Turns on decryption. Returns false if the key or the initialization vector is invalid.
+    bool EnableDecryption(const WebPart& part) {
         unsigned char key[Block], vector[Block];
         size_t keySize = 0, vectorSize = 0;
         m_cipher.reset(EVP_CIPHER_CTX_new());
@@ -50,7 +51,8 @@ public:
 
     int Read(uint8_t* buffer, int size) {
         if (!m_cipher) return ReadBytes(buffer, size);
-        // The cipher may hold back a block, and give it on top of the next ones.
+        // Leave room for an additional block: the cipher may hold back a block and return it together with
+        // the next ones.
         if (size <= Block) return AVERROR(EINVAL);
         int count = 0;
         while (count == 0) {
@@ -66,7 +68,8 @@ public:
     int64_t Seek(int64_t offset, int whence) {
         if (whence == AVSEEK_SIZE) return m_size.value_or(AVERROR(ENOSYS));
         if (whence != SEEK_SET || !m_seekable || offset < 0) return AVERROR(EINVAL);
-        // What is a little further on is on its way already.
+        // If the offset is only a little further on, read and discard the bytes before it. They are already
+        // on their way, so that is faster than a new request.
         constexpr int64_t Near = 256 * 1024;
         uint8_t skipped[4096];
         while (offset > m_place && offset - m_place <= Near) {
@@ -75,7 +78,7 @@ public:
             if (count < 0) return count;
         }
         if (offset == m_place) return offset;
-        // Nothing can be asked for behind the end.
+        // Don't send a request for a range beyond the end of the file.
         if (m_size && offset >= *m_size) return m_place = offset;
         return Request(offset) ? offset : AVERROR(EIO);
     }
@@ -86,8 +89,8 @@ private:
     int ReadBytes(uint8_t* buffer, int size) {
         if (m_size && m_place >= *m_size) return AVERROR_EOF;
         if (!m_stream) return AVERROR(EIO);
-        if (m_access.Exhausted()) {
-            Fail(std::runtime_error("There is too much before its next picture"));
+        if (m_access.IsLimitReached()) {
+            Fail(std::runtime_error("the limit for reading was reached before its next video frame"));
             return AVERROR(EIO);
         }
         const auto asked = std::chrono::steady_clock::now();
@@ -97,22 +100,22 @@ private:
             if (m_access.m_left) *m_access.m_left -= static_cast<int64_t>(count);
             return count == 0 ? AVERROR_EOF : static_cast<int>(count);
         } catch (const std::exception& error) {
-            // Lines break. And servers end the connections of films that were paused, which may have held for
-            // a while and brought nothing.
+            // Reconnect if the connection had delivered data before it broke. Also reconnect if it is old:
+            // while a film is paused, the server may close its connection, even before any data has arrived.
             constexpr auto While = std::chrono::seconds(5);
             const auto now = std::chrono::steady_clock::now();
-            const bool broke = m_place > m_begin && now - asked < m_access.m_patience;
-            const bool old = now - m_opened > While + m_access.m_patience;
+            const bool broke = m_place > m_begin && now - asked < m_access.m_timeout;
+            const bool old = now - m_opened > While + m_access.m_timeout;
             if ((broke || old) && Seekable() && Request(m_place)) return ReadBytes(buffer, size);
             Fail(error);
             return AVERROR(EIO);
         }
     }
-    bool Ask(int64_t place) {
-        m_stream = std::make_unique<HttpStream>(m_access.m_patience, m_access.m_check);
+    bool Connect(int64_t place) {
+        m_stream = std::make_unique<HttpStream>(m_access.m_timeout, m_access.m_check);
         {
             std::lock_guard lock(m_access.m_mutex);
-            if (m_access.m_ended || m_access.Exhausted()) return false;
+            if (m_access.m_ended || m_access.IsLimitReached()) return false;
             m_access.m_streams.push_back(m_stream.get());
         }
         m_opened = std::chrono::steady_clock::now();
@@ -129,7 +132,7 @@ private:
         m_begin = m_place = place;
         return true;
     }
-    void Drop() {
+    void Disconnect() {
         if (!m_stream) return;
         {
             std::lock_guard lock(m_access.m_mutex);
@@ -138,7 +141,7 @@ private:
         m_stream = nullptr;
     }
     bool Fail(const std::exception& error) {
-        if (!m_access.m_failed.exchange(true)) LogWarning("A film can't be read: {0}", error.what());
+        if (!m_access.m_failed.exchange(true)) LogWarning("Can't read a film: {0}", error.what());
         return false;
     }
 
@@ -146,7 +149,8 @@ private:
     const std::string m_address;
     std::unique_ptr<HttpStream> m_stream;
     std::chrono::steady_clock::time_point m_opened;
-    /// Where the connection began, and where the next byte lies.
+    /// `m_begin`: offset in the file at which the current connection started. `m_place`: offset of the next
+    /// byte to read.
     int64_t m_begin = 0, m_place = 0;
     std::optional<int64_t> m_size;
     bool m_seekable = false;
@@ -161,7 +165,7 @@ bool WebAccess::IsWeb(std::string_view address) {
 AVIOContext* WebAccess::Open(const std::string& address, const WebPart& part) {
     if (!IsWeb(address)) return nullptr;
     auto file = std::make_unique<File>(*this, address);
-    if (!part.key.empty() && !file->Decrypt(part)) return nullptr;
+    if (!part.key.empty() && !file->EnableDecryption(part)) return nullptr;
     if (!file->Request(part.start)) return nullptr;
     constexpr int Piece = 64 * 1024;
     AVIOContext* context = avio_alloc_context(
@@ -171,7 +175,8 @@ AVIOContext* WebAccess::Open(const std::string& address, const WebPart& part) {
         [](void* self, int64_t offset, int whence) {
             return static_cast<File*>(self)->Seek(offset, whence);
         });
-    // Parts are read from one end to the other.
+    // Don't let FFmpeg seek in a file with an offset or a key: that is a segment of a playlist, which is only
+    // read from start to end.
     const bool whole = part.start == 0 && part.key.empty();
     context->seekable = whole && file->Seekable() ? AVIO_SEEKABLE_NORMAL : 0;
     file.release();
@@ -191,11 +196,11 @@ void WebAccess::Limit(std::optional<int64_t> bytes, std::optional<std::chrono::s
     if (time) m_until = std::chrono::steady_clock::now() + *time;
 }
 
-bool WebAccess::Exhausted() const {
+bool WebAccess::IsLimitReached() const {
     return (m_left && *m_left <= 0) || (m_until && std::chrono::steady_clock::now() > *m_until);
 }
 
-void WebAccess::End() {
+void WebAccess::Abort() {
     std::lock_guard lock(m_mutex);
     m_ended = true;
     for (HttpStream* stream : m_streams) stream->Abort();

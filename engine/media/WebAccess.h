@@ -16,42 +16,44 @@ namespace engine {
 
 class HttpStream;
 
-/// How a playlist wants one of its parts to be read.
+/// A segment of a playlist: where it begins in its file, and how to decrypt it.
 struct WebPart {
-    /// Where in its file it begins.
+    /// Offset in bytes at which the segment begins in its file.
     int64_t start = 0;
-    /// Of AES-128 with chained blocks, as hexadecimal digits; empty when nothing is encrypted.
+    /// Key and initialization vector for AES-128-CBC, as hexadecimal digits. Empty if nothing is encrypted.
     std::string key, vector;
 };
 
-/// What one film reads from the web, for FFmpeg: by the client's own connections, with their checks of
-/// certificates. The addresses may come from a playlist; nothing but the web can be reached.
+/// Lets FFmpeg read films from the web over the client's own connections, which check certificates. Opens
+/// only http and https addresses, since a playlist may contain any address, even that of a local file.
 class WebAccess {
 public:
-    explicit WebAccess(std::chrono::milliseconds patience, AddressCheck check = {})
-        : m_patience(patience), m_check(std::move(check)) {}
+    explicit WebAccess(std::chrono::milliseconds timeout, AddressCheck check = {})
+        : m_timeout(timeout), m_check(std::move(check)) {}
 
     static bool IsWeb(std::string_view address);
-    /// Blocks until the server answers. None when it doesn't, or not with a file.
+    /// Opens an address and blocks until the server responds. Returns null if that fails.
     AVIOContext* Open(const std::string& address, const WebPart& part = {});
     static void Close(AVIOContext* file);
 
-    /// What may be read from here on, and for how long; none is as much as there is. Beyond that it fails.
+    /// Limits how many bytes may be read from now on, and for how long. `std::nullopt` means no limit. When a
+    /// limit is reached, reading fails.
     void Limit(std::optional<int64_t> bytes, std::optional<std::chrono::seconds> time = {});
-    /// Ends what is blocked, and all that comes later. From any thread.
-    void End();
-    /// A server went silent, or a connection broke, since Forget().
+    /// Aborts all blocked reads, and makes later ones fail. Can be called from any thread.
+    void Abort();
+    /// Returns true if a request or a read has failed since the last call of ResetFailed().
     bool Failed() const { return m_failed; }
-    void Forget() { m_failed = false; }
+    void ResetFailed() { m_failed = false; }
 
 private:
     class File;
-    bool Exhausted() const;
+    bool IsLimitReached() const;
 
-    const std::chrono::milliseconds m_patience;
+    const std::chrono::milliseconds m_timeout;
     const AddressCheck m_check;
     std::atomic<bool> m_failed{false};
-    /// Of what Limit() has allowed.
+    /// `m_left`: number of bytes that may still be read. `m_until`: time at which reading must end.
+    /// `std::nullopt` if there is no limit.
     std::optional<int64_t> m_left;
     std::optional<std::chrono::steady_clock::time_point> m_until;
     std::mutex m_mutex;

@@ -15,15 +15,16 @@ void CheckHeader(std::string_view name, std::string_view value) {
     const auto isControl = [](unsigned char c) { return c < 0x20 || c == 0x7F; };
     const auto isNoName = [&](unsigned char c) { return isControl(c) || c == ' ' || c == ':'; };
     if (name.empty() || std::any_of(name.begin(), name.end(), isNoName)) {
-        throw InvalidArgumentError("This is no header name");
+        throw InvalidArgumentError("Invalid name of an HTTP header");
     }
     if (value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos) {
-        throw InvalidArgumentError("A header's value can't have line breaks");
+        throw InvalidArgumentError("The value of an HTTP header can't contain line breaks");
     }
 }
 
-/// As forms have it: letters, digits and "*-._" stay, a blank becomes "+".
-std::string FormText(std::string_view text) {
+/// Encodes `text` for a URL-encoded form: letters, digits and "*-._" stay, a blank becomes "+", and all other
+/// bytes are percent-encoded.
+std::string EncodeFormText(std::string_view text) {
     const auto stays = [](unsigned char c) {
         return (c < 0x7F && std::isalnum(c)) ||
                std::string_view("*-._ ").find(static_cast<char>(c)) != std::string_view::npos;
@@ -77,7 +78,7 @@ void HttpCall::SetForm(const OrderedMap<std::string, std::string>& fields) {
     body.clear();
     for (const auto& [name, value] : fields) {
         if (!body.empty()) body += '&';
-        body += FormText(name) + "=" + FormText(value);
+        body += EncodeFormText(name) + "=" + EncodeFormText(value);
     }
     headers.Set("Content-Type", "application/x-www-form-urlencoded");
 }

@@ -11,12 +11,13 @@
 
 #include "engine/base/OrderedMap.h"
 
-// What a request says and what comes back. HttpRequest sends one from the main thread or waits for it on any
-// other, HttpStream reads a long answer piece by piece on a worker thread.
+// HTTP requests and responses as plain data. To send a request, use HttpRequest: tasks can await it, and any
+// thread can wait for it. If the response is too long for memory, use HttpStream on a worker thread, and read
+// it in pieces.
 
 namespace engine {
 
-/// Header names with their values in the order added. Names match in any case.
+/// HTTP headers in the order in which they were added. Names are case-insensitive.
 class HttpHeaders {
 public:
     using Entry = std::pair<std::string, std::string>;
@@ -24,16 +25,17 @@ public:
     HttpHeaders() = default;
     HttpHeaders(std::initializer_list<Entry> entries);
 
-    /// Replaces a present value in its place. A line break, in either text, or a name that is none throws an
-    /// InvalidArgumentError: values come from outside and must not smuggle in headers of their own.
+    /// Adds the header, or replaces its value in place if it's already present. Throws an
+    /// InvalidArgumentError if `name` isn't a valid header name or `value` contains a line break: values come
+    /// from outside, and must not inject other headers.
     void Set(std::string_view name, std::string_view value);
-    /// Joins to a present value with ",".
+    /// Adds the header, or appends `value` to its present value, separated by ",". Throws like Set().
     void Add(std::string_view name, std::string_view value);
     void Remove(std::string_view name);
 
-    /// None when the header is absent.
+    /// Returns the header's value, or null if the header is absent.
     const std::string* Find(std::string_view name) const;
-    /// The empty text when the header is absent.
+    /// Returns the header's value, or an empty string if the header is absent.
     std::string operator[](std::string_view name) const;
 
     bool Empty() const { return m_entries.empty(); }
@@ -46,65 +48,67 @@ private:
     std::vector<Entry> m_entries;
 };
 
-/// What to ask for.
+/// An HTTP request to send.
 ///
-/// Nothing is added that the caller didn't say: no cookie is ever kept from an earlier answer. When a
-/// redirect leads to another host, cookies, authorisation and signatures stay behind.
+/// The request has only the headers that are set here, plus basic ones such as Host. No cookies are kept from
+/// earlier responses. When a redirect leads to another server, headers with cookies, authorisation, tokens or
+/// signatures aren't sent there.
 struct HttpCall {
     std::string method = "GET";
-    /// "http", "https" or, to read a file, "file" or a plain absolute path. A file's path is taken as it is:
-    /// "%" and
-    /// "#" are ordinary characters.
+    /// An "http" or "https" address, or a file to read: a "file" address or a plain absolute path. In a
+    /// file's path, "%" and "#" are ordinary characters.
     std::string url;
     HttpHeaders headers;
-    /// Sent with any method unless it's empty.
+    /// Request body. Every method except HEAD can have one.
     std::string body;
-    /// For everything from the look-up of the host to the last byte. 0 or less: no limit.
+    /// Timeout for the whole request, from resolving the host name to the last byte of the response. 0 or
+    /// less means no timeout.
     std::chrono::milliseconds timeout{0};
-    /// The most bytes of an answer that is kept whole; a longer one fails as not connected. Readers of pieces
-    /// get any length, and so does whoever reads a file.
-    uint64_t largest = 16 << 20;
-    /// For addresses that come from outside: only "https" will do, and plain "http" to this very device; also
-    /// after a redirect.
+    /// Maximum size of the response body in bytes; a longer response fails with HttpOutcome::NoConnection.
+    /// There's no limit for files, nor for callers that read the body in pieces.
+    uint64_t maxBytes = 16 << 20;
+    /// If true, the request fails unless the address is an "https" address, or an "http" address of this
+    /// device itself. The same applies to redirects. Set this for addresses that come from outside the
+    /// client.
     bool secureOnly = false;
 
-    /// Makes the body a URL-encoded form, with its content type.
+    /// Sets the body to a URL-encoded form with these fields, and sets the Content-Type header.
     void SetForm(const OrderedMap<std::string, std::string>& fields);
-    /// Asks for the bytes from this one to the end.
+    /// Requests only the bytes from position `from` to the end.
     void SetRange(uint64_t from);
 };
 
 enum class HttpOutcome {
-    /// Not over yet.
+    /// The request is still running.
     None,
-    /// No answer, or not the whole of it: also a time-out, an abort and a missing file.
+    /// No response, or only a part of it. This includes timeouts, aborts, and local files that don't exist.
     NoConnection,
-    /// The whole answer came, with a status from 400.
+    /// A complete response with status 400 or higher, such as 404.
     HttpError,
     Success
 };
 
 struct HttpAnswer {
     HttpOutcome outcome = HttpOutcome::None;
-    /// 0 when no answer came; 200 for a file.
+    /// HTTP status. 0 if no response came, 200 for a file.
     int64_t status = 0;
-    /// Empty after a success. Never holds the address, which may hold a secret.
+    /// Why the request failed; empty after a success. Never contains the address, which may hold a secret.
     std::string error;
     HttpHeaders headers;
-    /// Also that of an error page.
+    /// Response body. For HttpOutcome::HttpError, the body of the error page.
     std::string body;
 
     bool Succeeded() const { return outcome == HttpOutcome::Success; }
 };
 
-/// A connection that couldn't be made, broke, or answered with an error status. Its text never holds the
-/// address.
+/// Thrown when a connection can't be established, breaks, or returns an error status. The message never
+/// contains the address.
 class NetworkError : public std::runtime_error {
 public:
     explicit NetworkError(const std::string& message, int64_t status = 0)
         : std::runtime_error(message), m_status(status) {}
 
-    /// 0 when no answer came.
+    /// Returns the HTTP status, or 0 if no response came.
     int64_t Status() const { return m_status; }
 
 private:

@@ -10,7 +10,7 @@ HttpRequest::HttpRequest(std::shared_ptr<Transfer> transfer, ChunkHandler onChun
 HttpRequest::~HttpRequest() { Abort(); }
 
 std::shared_ptr<HttpRequest> HttpRequest::Send(HttpCall call, ChunkHandler onChunk, AddressCheck check) {
-    // So much may wait until the handler runs again.
+    // The download pauses while this many bytes wait for `onChunk`.
     constexpr size_t Window = 4 << 20;
     const auto transfer = std::make_shared<Transfer>(onChunk ? Window : 0, std::move(check));
     Transfer::Start(transfer, std::move(call));
@@ -19,9 +19,9 @@ std::shared_ptr<HttpRequest> HttpRequest::Send(HttpCall call, ChunkHandler onChu
 
 bool HttpRequest::KeepWaiting() {
     if (m_answer.outcome != HttpOutcome::None) return false;
-    if (!m_transfer->news.exchange(false)) return true;
+    if (!m_transfer->hasUpdate.exchange(false)) return true;
 
-    // The handler may let go of the last holder.
+    // Keep this object alive: `m_onChunk` may release the last reference to it.
     const auto self = shared_from_this();
     std::string chunk;
     bool ended = false;
@@ -30,11 +30,11 @@ bool HttpRequest::KeepWaiting() {
         if (m_onChunk) chunk = m_transfer->TakeBody();
         ended = m_transfer->ended;
     }
-    // A handler that fails must not lose the end.
-    if (ended) m_transfer->news = true;
+    // Set `hasUpdate` again, so that the next call sees the end of the transfer even if `m_onChunk` throws.
+    if (ended) m_transfer->hasUpdate = true;
     if (!chunk.empty() && !m_transfer->aborted) m_onChunk(chunk);
     if (!ended) return true;
-    // Nobody writes there any more.
+    // No lock is needed: the transfer thread doesn't write to the answer any more.
     m_answer = std::move(m_transfer->answer);
     if (m_answer.outcome == HttpOutcome::NoConnection) m_answer.body.clear();
     return false;
@@ -43,7 +43,7 @@ bool HttpRequest::KeepWaiting() {
 const HttpAnswer& HttpRequest::Wait() {
     while (KeepWaiting()) {
         std::unique_lock lock(m_transfer->mutex);
-        m_transfer->changed.wait(lock, [this] { return m_transfer->news.load(); });
+        m_transfer->changed.wait(lock, [this] { return m_transfer->hasUpdate.load(); });
     }
     return m_answer;
 }

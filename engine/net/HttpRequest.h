@@ -12,33 +12,39 @@ namespace engine {
 
 class Transfer;
 
-/// One request under way. The transfer runs on a thread of its own; the answer arrives where it is asked for.
+/// An HTTP request in progress. It runs on a background thread. A task or any thread can wait for the
+/// response:
 ///
 ///     const auto request = HttpRequest::Send({.method = "POST", .url = url, .body = json});
 ///     co_await request;                                   // in a task, or
 ///     request->Wait();                                    // blocking, on any thread
 ///     if (request->Answer().Succeeded()) Use(request->Answer().body);
 ///
-/// Whoever holds the request holds the transfer: when the last holder lets go, it is aborted.
+/// Keep the pointer while the request runs: when the last reference is released, the transfer is aborted.
 class HttpRequest final : public WaitStep, public std::enable_shared_from_this<HttpRequest> {
 public:
-    /// Gets the body's bytes as they come, in order and before the request is over. They may end inside a
-    /// character.
+    /// Callback for the response body. It gets the body in pieces, in order, while the request is still
+    /// running. A piece may end in the middle of a character.
     using ChunkHandler = std::function<void(std::string_view bytes)>;
 
-    /// With a handler the answer has no body, whatever its status. The handler runs inside KeepWaiting() and
-    /// Wait(); its error reaches their caller, which ends an awaiting task. The check is asked for the
-    /// address and for each that a redirect leads to.
+    /// Starts the request. `check` is called for the address and for every redirect target. If `check`
+    /// refuses an address, nothing is requested from there, and the request ends with
+    /// HttpOutcome::NoConnection.
+    ///
+    /// If `onChunk` is set, it receives the body, even that of an error page, and Answer().body stays empty.
+    /// KeepWaiting() and Wait() call `onChunk`, and pass exceptions from it on to their caller. In a task
+    /// that awaits the request, such an exception ends the task.
     static std::shared_ptr<HttpRequest> Send(HttpCall call, ChunkHandler onChunk = nullptr,
                                              AddressCheck check = {});
     ~HttpRequest() override;
 
     bool KeepWaiting() override;
     const HttpAnswer& Wait();
-    /// Ends it as not connected, and no more chunks come. From any thread; harmless when it's over.
+    /// Ends the request with HttpOutcome::NoConnection; the chunk handler isn't called again. Can be called
+    /// from any thread, and does nothing if the request is already over.
     void Abort();
 
-    /// Complete once KeepWaiting() has answered false.
+    /// Returns the response, which is complete once KeepWaiting() has returned false or Wait() has returned.
     const HttpAnswer& Answer() const { return m_answer; }
 
 private:

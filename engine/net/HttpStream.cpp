@@ -9,10 +9,10 @@ namespace engine {
 
 namespace {
 
-/// Enough to keep a fast line busy between two reads.
+/// Number of unread bytes at which the download pauses. Enough to keep a fast connection busy between reads.
 constexpr size_t Window = 256 * 1024;
 
-/// The first byte of "bytes 100-199/200".
+/// Returns the position at which the range in a Content-Range header begins: 100 for "bytes 100-199/200".
 std::optional<uint64_t> RangeStart(std::string_view contentRange) {
     constexpr std::string_view unit = "bytes ";
     if (!EqualsIgnoringCase(contentRange.substr(0, unit.size()), unit)) return std::nullopt;
@@ -21,20 +21,20 @@ std::optional<uint64_t> RangeStart(std::string_view contentRange) {
 
 }  // namespace
 
-HttpStream::HttpStream(std::chrono::milliseconds patience, AddressCheck check)
-    : m_patience(patience), m_transfer(std::make_shared<Transfer>(Window, std::move(check))) {}
+HttpStream::HttpStream(std::chrono::milliseconds timeout, AddressCheck check)
+    : m_timeout(timeout), m_transfer(std::make_shared<Transfer>(Window, std::move(check))) {}
 
 HttpStream::~HttpStream() { Abort(); }
 
 void HttpStream::Abort() { m_transfer->Abort(); }
 
 void HttpStream::Open(HttpCall call) {
-    // Lengths and ranges count the file's own bytes.
+    // Ask for an uncompressed body, so that lengths and ranges count the bytes of the file itself.
     call.headers.Set("Accept-Encoding", "identity");
     Transfer::Start(m_transfer, std::move(call));
     {
         std::unique_lock lock(m_transfer->mutex);
-        AwaitNews(lock, [this] { return m_transfer->answered || m_transfer->ended; });
+        WaitOrThrow(lock, [this] { return m_transfer->answered || m_transfer->ended; });
         if (!m_transfer->answered) throw NetworkError(m_transfer->answer.error);
         m_status = m_transfer->answer.status;
         m_headers = m_transfer->answer.headers;
@@ -42,14 +42,14 @@ void HttpStream::Open(HttpCall call) {
     if (m_status >= 400) throw NetworkError("The server answered with status " + ToText(m_status), m_status);
     if (m_status != 206) return;
     const auto start = RangeStart(m_headers["Content-Range"]);
-    if (!start) throw NetworkError("The server doesn't say which range it sends", m_status);
+    if (!start) throw NetworkError("The server sent a range without saying where it begins", m_status);
     m_offset = *start;
 }
 
 size_t HttpStream::Read(char* buffer, size_t size) {
     if (m_read == m_piece.size()) {
         std::unique_lock lock(m_transfer->mutex);
-        AwaitNews(lock, [this] { return !m_transfer->answer.body.empty() || m_transfer->ended; });
+        WaitOrThrow(lock, [this] { return !m_transfer->answer.body.empty() || m_transfer->ended; });
         m_piece = m_transfer->TakeBody();
         m_read = 0;
         if (m_piece.empty() && m_transfer->answer.outcome == HttpOutcome::NoConnection) {
@@ -63,8 +63,8 @@ size_t HttpStream::Read(char* buffer, size_t size) {
 }
 
 template <typename Condition>
-void HttpStream::AwaitNews(std::unique_lock<std::mutex>& lock, Condition condition) {
-    const bool inTime = m_transfer->changed.wait_for(lock, m_patience, condition);
+void HttpStream::WaitOrThrow(std::unique_lock<std::mutex>& lock, Condition condition) {
+    const bool inTime = m_transfer->changed.wait_for(lock, m_timeout, condition);
     if (inTime && !m_transfer->aborted) return;
     lock.unlock();
     Abort();

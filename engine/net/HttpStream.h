@@ -14,52 +14,56 @@ namespace engine {
 
 class Transfer;
 
-/// An answer that a worker thread reads piece by piece, for files that are larger than memory should hold.
+/// An HTTP response that a worker thread reads piece by piece, for files that are too large to keep in
+/// memory.
 ///
 ///     HttpStream stream(std::chrono::seconds(5));
 ///     HttpCall call{.url = url};
 ///     call.SetRange(file.Size());
 ///     stream.Open(std::move(call));
-///     if (stream.Offset() == 0) file.Truncate();          // this server knows no ranges
+///     if (stream.Offset() == 0) file.Truncate();          // the server has ignored the range
 ///     char piece[4096];
 ///     while (const size_t count = stream.Read(piece, sizeof piece)) file.Append(piece, count);
 ///
-/// Every failure is a NetworkError: no connection, a status from 400, silence for longer than the patience,
-/// an abort, and a connection that ended before its time. So a Read() that answers 0 has seen the whole body.
+/// Every failure throws a NetworkError: no connection, a status of 400 or higher, a timeout, an abort, and a
+/// connection that ends too early. So when Read() returns 0, the whole body has been read.
 class HttpStream {
 public:
-    /// How long to wait for the answer, and then for each piece of it. The check is asked for the address and
-    /// for each that a redirect leads to.
-    explicit HttpStream(std::chrono::milliseconds patience, AddressCheck check = {});
+    /// Sets the timeout for the response headers, and for each piece of the body after them. `check` is
+    /// called for the address and for every redirect target.
+    explicit HttpStream(std::chrono::milliseconds timeout, AddressCheck check = {});
     ~HttpStream();
 
-    /// Blocks until status and headers are there. Once for each stream.
+    /// Sends the request and blocks until the status and headers have arrived. Call this only once.
     void Open(HttpCall call);
-    /// Blocks until there is at least one byte. 0: the body has ended.
+    /// Blocks until at least one byte has arrived. Returns the number of bytes read, or 0 at the body's end.
     size_t Read(char* buffer, size_t size);
-    /// From any thread and at any time: the blocked call and all later ones fail.
+    /// Makes Open() and Read() fail instead of waiting, including a call that is blocked right now. Can be
+    /// called from any thread at any time.
     void Abort();
 
-    // All of these once it's open.
+    // Call the functions below only after Open() has returned.
 
     int64_t Status() const { return m_status; }
     const HttpHeaders& Headers() const { return m_headers; }
-    /// How many bytes the body has; for a HEAD, would have. None when the server doesn't say.
+    /// Returns the length of the body in bytes; for a HEAD request, the length that the body would have.
+    /// Returns `std::nullopt` if the server doesn't say.
     std::optional<uint64_t> Length() const;
-    /// Where in the file the body begins: 0 unless the server honoured a range.
+    /// Returns the position in the file at which the body begins. It's 0 if no range was requested, or if the
+    /// server has ignored the range.
     uint64_t Offset() const { return m_offset; }
 
 private:
-    /// Waits no longer than the patience, and throws when it was in vain.
+    /// Blocks until `condition` is true. Throws a NetworkError after a timeout or an abort.
     template <typename Condition>
-    void AwaitNews(std::unique_lock<std::mutex>& lock, Condition condition);
+    void WaitOrThrow(std::unique_lock<std::mutex>& lock, Condition condition);
 
-    const std::chrono::milliseconds m_patience;
+    const std::chrono::milliseconds m_timeout;
     const std::shared_ptr<Transfer> m_transfer;
     int64_t m_status = 0;
     HttpHeaders m_headers;
     uint64_t m_offset = 0;
-    /// Bytes taken from the transfer, and how many of them were read.
+    /// `m_piece`: bytes taken from the transfer. `m_read`: how many of them Read() has returned.
     std::string m_piece;
     size_t m_read = 0;
 };

@@ -35,7 +35,7 @@ using boost::system::system_error;
 using net::use_awaitable;
 using net::ip::tcp;
 
-/// The thread on which all sockets live. It sleeps while there is nothing to do.
+/// The thread on which all WebSocket connections run. It sleeps while there is nothing to do.
 class NetworkThread {
 public:
     static net::io_context& Context() {
@@ -51,7 +51,7 @@ private:
     NetworkThread() : m_thread([this] { Run(); }) {}
 
     void Run() {
-        while (!m_context.stopped()) Guarded("Sockets", [this] { m_context.run(); });
+        while (!m_context.stopped()) CatchAndLog("Sockets", [this] { m_context.run(); });
     }
     void Stop() {
         m_context.stop();
@@ -63,12 +63,12 @@ private:
     std::thread m_thread;
 };
 
-/// A connection's bytes, plain or through TLS, as one stream type: the WebSocket above it is compiled once.
-class Wire {
+/// A TCP stream with or without TLS. One type for both, so that the WebSocket code is compiled only once.
+class TcpStream {
 public:
     using executor_type = tcp::socket::executor_type;
 
-    explicit Wire(net::io_context& context) : m_stream(context, m_tls) {}
+    explicit TcpStream(net::io_context& context) : m_stream(context, m_tls) {}
 
     tcp::socket& Socket() { return m_stream.next_layer(); }
     executor_type get_executor() { return m_stream.get_executor(); }
@@ -99,16 +99,16 @@ public:
             Socket().async_write_some(buffers, std::forward<Handler>(handler));
     }
 
-    /// The WebSocket above calls these two at its end.
+    /// Beast calls async_teardown() and beast_close_socket() when the WebSocket ends.
     template <class Handler>
-    friend void async_teardown(beast::role_type role, Wire& wire, Handler&& handler) {
+    friend void async_teardown(beast::role_type role, TcpStream& stream, Handler&& handler) {
         using websocket::async_teardown;
-        if (wire.m_secure)
-            async_teardown(role, wire.m_stream, std::forward<Handler>(handler));
+        if (stream.m_secure)
+            async_teardown(role, stream.m_stream, std::forward<Handler>(handler));
         else
-            async_teardown(role, wire.Socket(), std::forward<Handler>(handler));
+            async_teardown(role, stream.Socket(), std::forward<Handler>(handler));
     }
-    friend void beast_close_socket(Wire& wire) { wire.Close(); }
+    friend void beast_close_socket(TcpStream& stream) { stream.Close(); }
 
     void Close() {
         beast::error_code ignored;
@@ -124,11 +124,8 @@ private:
 class Connection final : public SocketCore::Connection, public std::enable_shared_from_this<Connection> {
 public:
     Connection(std::shared_ptr<SocketCore> core, Url url, HttpHeaders headers,
-               std::chrono::milliseconds patience)
-        : m_core(std::move(core)),
-          m_url(std::move(url)),
-          m_headers(std::move(headers)),
-          m_patience(patience) {}
+               std::chrono::milliseconds timeout)
+        : m_core(std::move(core)), m_url(std::move(url)), m_headers(std::move(headers)), m_timeout(timeout) {}
 
     void Start() { Spawn(Run()); }
 
@@ -138,15 +135,15 @@ public:
             if (m_queue.size() == 1) Spawn(SendQueued());
         });
     }
-    void ReadOn() override {
-        Post([this] { m_room.cancel(); });
+    void ResumeReading() override {
+        Post([this] { m_readPause.cancel(); });
     }
     void Drop() override {
-        Post([this] { Shut(); });
+        Post([this] { ShutDown(); });
     }
 
 private:
-    /// On the network thread, with this object alive.
+    /// Runs `work` on the network thread, and keeps this object alive until then.
     template <typename Work>
     void Post(Work work) {
         net::post(m_context, [self = shared_from_this(), work = std::move(work)]() mutable { work(); });
@@ -160,39 +157,40 @@ private:
     net::awaitable<void> Run();
     net::awaitable<void> Connect();
     net::awaitable<void> Upgrade();
-    net::awaitable<void> Read();
+    net::awaitable<void> ReadMessages();
     net::awaitable<void> SendQueued();
 
     void Fail(std::exception_ptr error);
-    void Shut();
+    void ShutDown();
 
     const std::shared_ptr<SocketCore> m_core;
     const Url m_url;
     const HttpHeaders m_headers;
-    const std::chrono::milliseconds m_patience;
+    const std::chrono::milliseconds m_timeout;
 
     net::io_context& m_context = NetworkThread::Context();
-    websocket::stream<Wire> m_stream{m_context};
+    websocket::stream<TcpStream> m_stream{m_context};
     net::steady_timer m_deadline{m_context};
-    /// Waited for while readers are behind.
-    net::steady_timer m_room{m_context};
+    /// ReadMessages() waits for this timer while too much received data is unread. ResumeReading() cancels
+    /// the timer.
+    net::steady_timer m_readPause{m_context};
     std::deque<SocketCore::Outgoing> m_queue;
     bool m_shut = false;
 };
 
 net::awaitable<void> Connection::Run() {
-    m_deadline.expires_after(m_patience);
+    m_deadline.expires_after(m_timeout);
     m_deadline.async_wait([self = shared_from_this()](beast::error_code cancelled) {
         if (cancelled) return;
-        self->m_core->Ended(SocketState::Aborted, "The server took too long");
-        self->Shut();
+        self->m_core->OnEnded(SocketState::Aborted, "The server took too long");
+        self->ShutDown();
     });
     co_await Connect();
     if (m_url.scheme == "wss") co_await m_stream.next_layer().StartTls(m_url.host);
     co_await Upgrade();
     m_deadline.cancel();
-    m_core->Opened();
-    co_await Read();
+    m_core->OnOpened();
+    co_await ReadMessages();
 }
 
 net::awaitable<void> Connection::Connect() {
@@ -205,31 +203,32 @@ net::awaitable<void> Connection::Connect() {
     tcp::socket& socket = m_stream.next_layer().Socket();
     co_await net::async_connect(socket, places, use_awaitable);
     socket.set_option(tcp::no_delay(true));
-    // On a network that has gone, nobody would hear for a quarter of an hour that what was sent is lost.
+    // Milliseconds without an acknowledgement from the server after which the connection fails. By default,
+    // it would take a quarter of an hour to notice that the network is gone and that sent messages are lost.
     constexpr unsigned Silence = 15'000;
     setsockopt(socket.native_handle(), IPPROTO_TCP, TCP_USER_TIMEOUT, &Silence, sizeof Silence);
 }
 
 net::awaitable<void> Connection::Upgrade() {
-    m_stream.set_option(websocket::stream_base::timeout{m_patience, websocket::stream_base::none(), false});
+    m_stream.set_option(websocket::stream_base::timeout{m_timeout, websocket::stream_base::none(), false});
     m_stream.set_option(websocket::stream_base::decorator([this](websocket::request_type& request) {
         for (const auto& [name, value] : m_headers) request.set(name, value);
     }));
-    // One frame for each message: not every service joins them.
+    // Send each message as a single frame, because some servers can't read messages of several frames.
     m_stream.auto_fragment(false);
     co_await m_stream.async_handshake(m_url.Authority(), m_url.Target(), use_awaitable);
 }
 
-net::awaitable<void> Connection::Read() {
+net::awaitable<void> Connection::ReadMessages() {
     std::vector<char> buffer(8192);
     while (true) {
         const size_t count = co_await m_stream.async_read_some(net::buffer(buffer), use_awaitable);
         const bool last = m_stream.is_message_done();
         if (count == 0 && !last) continue;
         const auto kind = m_stream.got_text() ? SocketPartKind::Text : SocketPartKind::Binary;
-        if (m_core->Received({kind, std::string(buffer.data(), count), last})) continue;
-        m_room.expires_at(net::steady_timer::time_point::max());
-        co_await m_room.async_wait(net::as_tuple(use_awaitable));
+        if (m_core->OnReceived({kind, std::string(buffer.data(), count), last})) continue;
+        m_readPause.expires_at(net::steady_timer::time_point::max());
+        co_await m_readPause.async_wait(net::as_tuple(use_awaitable));
     }
 }
 
@@ -243,7 +242,7 @@ net::awaitable<void> Connection::SendQueued() {
         }
         m_stream.text(next.kind == SocketPartKind::Text);
         co_await m_stream.async_write(net::buffer(next.bytes), use_awaitable);
-        m_core->Sent();
+        m_core->OnSent();
         m_queue.pop_front();
     }
 }
@@ -252,20 +251,21 @@ void Connection::Fail(std::exception_ptr error) {
     try {
         std::rethrow_exception(error);
     } catch (const system_error& error) {
-        // Many servers cut the line after the closing messages, without TLS's own farewell.
+        // Many servers drop the connection right after the close messages, without closing TLS. That still
+        // counts as closed.
         const bool closed =
             error.code() == websocket::error::closed || m_stream.reason().code != websocket::close_code::none;
-        m_core->Ended(closed ? SocketState::Closed : SocketState::Aborted, error.code().message());
+        m_core->OnEnded(closed ? SocketState::Closed : SocketState::Aborted, error.code().message());
     } catch (const std::exception& error) {
-        m_core->Ended(SocketState::Aborted, error.what());
+        m_core->OnEnded(SocketState::Aborted, error.what());
     }
-    Shut();
+    ShutDown();
 }
 
-void Connection::Shut() {
+void Connection::ShutDown() {
     m_shut = true;
     m_deadline.cancel();
-    m_room.cancel();
+    m_readPause.cancel();
     m_stream.next_layer().Close();
 }
 
@@ -273,9 +273,9 @@ void Connection::Shut() {
 
 std::shared_ptr<SocketCore::Connection> ConnectSocket(std::shared_ptr<SocketCore> core, Url url,
                                                       HttpHeaders headers,
-                                                      std::chrono::milliseconds patience) {
+                                                      std::chrono::milliseconds timeout) {
     const auto connection =
-        std::make_shared<Connection>(std::move(core), std::move(url), std::move(headers), patience);
+        std::make_shared<Connection>(std::move(core), std::move(url), std::move(headers), timeout);
     connection->Start();
     return connection;
 }

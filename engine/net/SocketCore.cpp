@@ -6,17 +6,17 @@ namespace engine {
 
 namespace {
 
-/// How many received bytes may wait for a reader.
-constexpr size_t Room = 1024 * 1024;
+/// Number of unread bytes at which receiving pauses.
+constexpr size_t MaxUnread = 1024 * 1024;
 
 }  // namespace
 
-void SocketCore::Tell() {
+void SocketCore::NotifyWaiters() {
     ++changes;
     changed.notify_all();
 }
 
-void SocketCore::Break(std::string reason) {
+void SocketCore::Abort(std::string reason) {
     if (state == SocketState::Closed || state == SocketState::Aborted) return;
     state = SocketState::Aborted;
     received.clear();
@@ -24,10 +24,10 @@ void SocketCore::Break(std::string reason) {
     end = SocketState::Aborted;
     error = std::move(reason);
     if (const auto line = connection.lock()) line->Drop();
-    Tell();
+    NotifyWaiters();
 }
 
-SocketCore::Part SocketCore::Take(size_t most) {
+SocketCore::Part SocketCore::TakePart(size_t most) {
     Part& next = received.front();
     Part taken{next.kind, next.bytes.substr(0, most), false};
     if (taken.bytes.size() < next.bytes.size()) {
@@ -37,51 +37,52 @@ SocketCore::Part SocketCore::Take(size_t most) {
         received.pop_front();
     }
     m_waiting -= taken.bytes.size();
-    if (m_full && m_waiting < Room / 2) {
+    if (m_full && m_waiting < MaxUnread / 2) {
         m_full = false;
-        if (const auto line = connection.lock()) line->ReadOn();
+        if (const auto line = connection.lock()) line->ResumeReading();
     }
     return taken;
 }
 
-void SocketCore::AdmitEnd() {
+void SocketCore::EndIfDrained() {
     if (!ended || !received.empty() || state == end) return;
     state = end;
-    Tell();
+    NotifyWaiters();
 }
 
-void SocketCore::Opened() {
+void SocketCore::OnOpened() {
     std::lock_guard lock(mutex);
     if (ended) return;
     state = SocketState::Open;
-    Tell();
+    NotifyWaiters();
 }
 
-void SocketCore::Sent() {
+void SocketCore::OnSent() {
     std::lock_guard lock(mutex);
     ++sent;
-    Tell();
+    NotifyWaiters();
 }
 
-bool SocketCore::Received(Part part) {
+bool SocketCore::OnReceived(Part part) {
     std::lock_guard lock(mutex);
     if (ended) return true;
     m_waiting += part.bytes.size();
     received.push_back(std::move(part));
-    m_full = m_waiting >= Room;
-    Tell();
+    m_full = m_waiting >= MaxUnread;
+    NotifyWaiters();
     return !m_full;
 }
 
-void SocketCore::Ended(SocketState how, std::string reason) {
+void SocketCore::OnEnded(SocketState how, std::string reason) {
     std::lock_guard lock(mutex);
     if (ended) return;
     ended = true;
     end = how;
     error = std::move(reason);
-    // An open one stays open until its reader has got everything.
+    // An open socket stays Open until everything received has been read. EndIfDrained() then sets its final
+    // state.
     if (state != SocketState::Open) state = how;
-    Tell();
+    NotifyWaiters();
 }
 
 }  // namespace engine

@@ -13,75 +13,78 @@
 
 namespace engine {
 
-/// What the users of a WebSocket and its connection share.
+/// State that a WebSocket and its steps share with the connection on the network thread. A step is an
+/// operation for which callers can wait; see SocketStep.
 ///
-/// Users read and change it under the mutex; the connection, on the network thread, reports through the
-/// functions below "For the connection". It is kept alive by both.
+/// The WebSocket and its steps read and change this state with `mutex` locked. The connection reports through
+/// the functions in the section "For the connection". Both sides keep this object alive.
 class SocketCore {
 public:
-    /// A piece of a message as it came.
+    /// A received piece of a message.
     struct Part {
         SocketPartKind kind;
         std::string bytes;
         bool last;
     };
-    /// A whole message, or the closing one.
+    /// A whole message to send, or the close message, which also has a status.
     struct Outgoing {
         SocketPartKind kind;
         std::string bytes;
         uint16_t status = 0;
     };
-    /// The connection's side: all of these only hand the work over to its thread.
+    /// Interface to the connection. All functions return at once; the network thread does the work.
     class Connection {
     public:
         virtual ~Connection() = default;
         virtual void Send(Outgoing outgoing) = 0;
-        /// There is room for more parts.
-        virtual void ReadOn() = 0;
+        /// Resumes reading, which was paused because too many received bytes were unread.
+        virtual void ResumeReading() = 0;
         virtual void Drop() = 0;
     };
 
     std::mutex mutex;
     std::condition_variable_any changed;
-    /// Grows with each change, so that polling needs no lock while nothing has happened.
+    /// Incremented by NotifyWaiters(). SocketStep::KeepWaiting() locks `mutex` only if this number has
+    /// changed since the last call.
     std::atomic<uint64_t> changes{0};
     std::atomic<SocketState> state{SocketState::None};
 
     std::weak_ptr<Connection> connection;
-    /// Messages given to the connection, and those that have left.
+    /// `queued`: number of messages passed to the connection. `sent`: how many of them have been sent.
     uint64_t queued = 0, sent = 0;
     std::deque<Part> received;
-    /// The connection is over; `end` becomes the state once readers know.
+    /// Whether the connection is over. The `state` of an open socket changes to `end` only after everything
+    /// received has been read.
     bool ended = false;
     SocketState end = SocketState::None;
     std::string error;
 
-    // --- For users, under the mutex
+    // --- For the WebSocket and its steps, with `mutex` locked
 
-    void Tell();
-    /// Ends it for both sides at once.
-    void Break(std::string reason);
-    /// At most `most` bytes of the next piece; there must be one.
-    Part Take(size_t most);
-    /// Makes the end known, if nothing that came before it is left.
-    void AdmitEnd();
+    void NotifyWaiters();
+    /// Ends the connection at once with the state Aborted, and discards everything that hasn't been read.
+    void Abort(std::string reason);
+    /// Removes and returns at most `most` bytes of the next received part. `received` must not be empty.
+    Part TakePart(size_t most);
+    /// Sets `state` to its final value `end` if the connection is over and everything received has been read.
+    void EndIfDrained();
 
     // --- For the connection
 
-    void Opened();
-    void Sent();
-    /// False when readers are far behind: ReadOn() tells when to go on.
-    bool Received(Part part);
-    void Ended(SocketState how, std::string reason);
+    void OnOpened();
+    void OnSent();
+    /// Adds a received part. Returns false if too much is unread: the connection must then stop reading until
+    /// ResumeReading() is called.
+    bool OnReceived(Part part);
+    void OnEnded(SocketState how, std::string reason);
 
 private:
     size_t m_waiting = 0;
     bool m_full = false;
 };
 
-/// Starts to connect, on the network thread that all sockets share.
+/// Starts to connect to `url`, on the network thread that all sockets share.
 std::shared_ptr<SocketCore::Connection> ConnectSocket(std::shared_ptr<SocketCore> core, Url url,
-                                                      HttpHeaders headers,
-                                                      std::chrono::milliseconds patience);
+                                                      HttpHeaders headers, std::chrono::milliseconds timeout);
 
 }  // namespace engine

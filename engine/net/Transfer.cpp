@@ -10,10 +10,10 @@ namespace engine {
 void Transfer::Start(const std::shared_ptr<Transfer>& transfer, HttpCall call) {
     const auto isLetter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); };
     if (call.method.empty() || !std::all_of(call.method.begin(), call.method.end(), isLetter)) {
-        throw InvalidArgumentError("This is no HTTP method");
+        throw InvalidArgumentError("Invalid HTTP method");
     }
     transfer->call = std::move(call);
-    if (transfer->Allows(transfer->call.url)) TransferThread::Get().Add(transfer);
+    if (transfer->CheckAddress(transfer->call.url)) TransferThread::Get().Add(transfer);
 }
 
 void Transfer::Abort() {
@@ -25,28 +25,28 @@ void Transfer::Abort() {
 std::string Transfer::TakeBody() {
     if (m_full) {
         m_full = false;
-        hungry = true;
+        canResume = true;
         TransferThread::Get().Wake();
     }
     return std::exchange(answer.body, {});
 }
 
-void Transfer::SetHead(int64_t status, HttpHeaders headers) {
+void Transfer::SetResponseHead(int64_t status, HttpHeaders headers) {
     std::lock_guard lock(mutex);
     if (ended) return;
     answered = true;
     answer.status = status;
     answer.headers = std::move(headers);
-    Tell();
+    NotifyOwner();
 }
 
-bool Transfer::Receive(std::string_view bytes) {
+bool Transfer::AppendBody(std::string_view bytes) {
     std::lock_guard lock(mutex);
     if (ended) return true;
     m_full = window > 0 && answer.body.size() >= window;
     if (m_full) return false;
     answer.body.append(bytes);
-    Tell();
+    NotifyOwner();
     return true;
 }
 
@@ -56,17 +56,17 @@ void Transfer::End(HttpOutcome outcome, std::string error) {
     ended = true;
     answer.outcome = outcome;
     answer.error = std::move(error);
-    Tell();
+    NotifyOwner();
 }
 
-bool Transfer::Allows(const std::string& address) {
+bool Transfer::CheckAddress(const std::string& address) {
     if (!m_check || m_check(address)) return true;
-    End(HttpOutcome::NoConnection, "The address isn't allowed");
+    End(HttpOutcome::NoConnection, "This address may not be requested");
     return false;
 }
 
-void Transfer::Tell() {
-    news = true;
+void Transfer::NotifyOwner() {
+    hasUpdate = true;
     changed.notify_all();
 }
 

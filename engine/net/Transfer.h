@@ -12,52 +12,56 @@
 
 namespace engine {
 
-/// One exchange between its owner and the transfer thread: the common core of HttpRequest and HttpStream.
+/// State that the owner of a transfer (an HttpRequest or an HttpStream) shares with the transfer thread.
 ///
-/// The thread writes, the owner reads, both under the mutex. Once `ended` is set, the thread writes no more.
+/// The transfer thread writes and the owner reads, both with `mutex` locked. Once `ended` is set, the thread
+/// writes no more.
 class Transfer {
 public:
-    /// The thread stops receiving while the owner leaves more than `window` bytes waiting; 0: never.
+    /// Receiving pauses while `window` bytes or more wait for the owner. 0 means no limit.
     explicit Transfer(size_t window = 0, AddressCheck check = {})
         : window(window), m_check(std::move(check)) {}
 
-    /// Hands it to the transfer thread. Throws an InvalidArgumentError for a method that is none.
+    /// Hands the transfer to the transfer thread. Throws an InvalidArgumentError if `call.method` is invalid.
     static void Start(const std::shared_ptr<Transfer>& transfer, HttpCall call);
 
-    /// Ends it as not connected. From any thread.
+    /// Ends the transfer with HttpOutcome::NoConnection. Can be called from any thread.
     void Abort();
-    /// Takes the bytes that wait; the caller holds the mutex.
+    /// Removes and returns the bytes that have been received. Call this with `mutex` locked.
     std::string TakeBody();
 
     const size_t window;
-    /// Fixed once it's started.
+    /// Set by Start() and never changed after that.
     HttpCall call;
 
     std::mutex mutex;
-    /// Something below has changed.
+    /// Notified when `answered`, `ended` or `answer` changes.
     std::condition_variable changed;
-    /// The same for an owner that polls: it clears the flag and needs no lock while nothing has happened.
-    std::atomic<bool> news{false};
-    /// Status and headers are in the answer.
+    /// Set to true whenever `changed` is notified. An owner that polls sets it to false again, and doesn't
+    /// need to lock `mutex` while it's false.
+    std::atomic<bool> hasUpdate{false};
+    /// Whether `answer` has its status and headers.
     bool answered = false;
     bool ended = false;
     HttpAnswer answer;
 
-    // --- For the thread
+    // --- For the transfer thread
 
-    void SetHead(int64_t status, HttpHeaders headers);
-    /// False when the window is full: the same bytes must come again later.
-    bool Receive(std::string_view bytes);
+    void SetResponseHead(int64_t status, HttpHeaders headers);
+    /// Appends `bytes` to the body. Returns false if too many bytes already wait for the owner: pass the same
+    /// bytes again later.
+    bool AppendBody(std::string_view bytes);
     void End(HttpOutcome outcome, std::string error);
-    /// Whether this address may be fetched for it. If not, that has ended it.
-    bool Allows(const std::string& address);
+    /// Returns whether the address check allows `address`. If not, ends the transfer.
+    bool CheckAddress(const std::string& address);
 
     std::atomic<bool> aborted{false};
-    /// Receive() answered false, and the owner has taken what waited since.
-    std::atomic<bool> hungry{false};
+    /// Set to true when the owner of a paused transfer has taken the waiting bytes. The transfer thread then
+    /// resumes the transfer.
+    std::atomic<bool> canResume{false};
 
 private:
-    void Tell();
+    void NotifyOwner();
 
     const AddressCheck m_check;
     bool m_full = false;

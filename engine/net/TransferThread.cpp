@@ -5,7 +5,7 @@
 #include <csignal>
 
 #include "engine/base/Log.h"
-#include "engine/net/Exchange.h"
+#include "engine/net/CurlTransfer.h"
 #include "engine/net/Transfer.h"
 
 namespace engine {
@@ -19,7 +19,7 @@ constexpr long ConnectionsPerHost = 100;
 TransferThread& TransferThread::Get() {
     // Never freed: other threads may still use it while the process ends.
     static TransferThread& thread = *new TransferThread;
-    // Before libcurl's own clean-up, which runs at the end of the process too.
+    // Stops the thread when the process exits, before the libraries that libcurl uses clean up.
     static const struct End {
         ~End() { thread.Stop(); }
     } end;
@@ -54,12 +54,12 @@ void TransferThread::Stop() {
     m_thread.join();
     for (const auto& transfer : m_added)
         transfer->End(HttpOutcome::NoConnection, "The application is ending");
-    for (const auto& exchange : m_running)
-        exchange->Owner().End(HttpOutcome::NoConnection, "The application is ending");
+    for (const auto& curlTransfer : m_running)
+        curlTransfer->SharedState().End(HttpOutcome::NoConnection, "The application is ending");
 }
 
 void TransferThread::Run() {
-    // Writing to a connection that the other end has closed must not end the process.
+    // Block SIGPIPE. Otherwise, writing to a connection that the other end has closed would end the process.
     sigset_t pipe;
     sigemptyset(&pipe);
     sigaddset(&pipe, SIGPIPE);
@@ -70,55 +70,56 @@ void TransferThread::Run() {
             std::lock_guard lock(m_mutex);
             if (m_stopped) return;
         }
-        Guarded("Transfers", [this] {
-            Adopt();
-            HeedOwners();
-            Advance();
+        CatchAndLog("Transfers", [this] {
+            StartAdded();
+            CheckFlags();
+            ProcessTransfers();
         });
         constexpr int LongEnough = 600'000;
         curl_multi_poll(m_multi, nullptr, 0, LongEnough, nullptr);
     }
 }
 
-void TransferThread::Adopt() {
+void TransferThread::StartAdded() {
     std::vector<std::shared_ptr<Transfer>> added;
     {
         std::lock_guard lock(m_mutex);
         added.swap(m_added);
     }
     for (auto& transfer : added) {
-        m_running.push_back(std::make_unique<Exchange>(std::move(transfer)));
+        m_running.push_back(std::make_unique<CurlTransfer>(std::move(transfer)));
         curl_multi_add_handle(m_multi, m_running.back()->Handle());
     }
 }
 
-void TransferThread::HeedOwners() {
+void TransferThread::CheckFlags() {
     for (auto i = m_running.begin(); i != m_running.end();) {
-        Exchange& exchange = **i;
-        if (exchange.Owner().aborted) {
-            curl_multi_remove_handle(m_multi, exchange.Handle());
+        CurlTransfer& curlTransfer = **i;
+        if (curlTransfer.SharedState().aborted) {
+            curl_multi_remove_handle(m_multi, curlTransfer.Handle());
             i = m_running.erase(i);
             continue;
         }
-        if (exchange.Owner().hungry.exchange(false)) curl_easy_pause(exchange.Handle(), CURLPAUSE_CONT);
+        if (curlTransfer.SharedState().canResume.exchange(false))
+            curl_easy_pause(curlTransfer.Handle(), CURLPAUSE_CONT);
         ++i;
     }
 }
 
-void TransferThread::Advance() {
+void TransferThread::ProcessTransfers() {
     int count = 0;
     curl_multi_perform(m_multi, &count);
     while (const CURLMsg* message = curl_multi_info_read(m_multi, &count)) {
         if (message->msg != CURLMSG_DONE) continue;
         CURL* const handle = message->easy_handle;
         const CURLcode result = message->data.result;
-        Exchange* exchange = nullptr;
-        curl_easy_getinfo(handle, CURLINFO_PRIVATE, &exchange);
+        CurlTransfer* curlTransfer = nullptr;
+        curl_easy_getinfo(handle, CURLINFO_PRIVATE, &curlTransfer);
         curl_multi_remove_handle(m_multi, handle);
-        if (exchange->GoOn(result))
+        if (curlTransfer->ContinueAfter(result))
             curl_multi_add_handle(m_multi, handle);
         else
-            m_running.remove_if([&](const auto& running) { return running.get() == exchange; });
+            m_running.remove_if([&](const auto& running) { return running.get() == curlTransfer; });
     }
 }
 

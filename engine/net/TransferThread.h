@@ -9,35 +9,35 @@
 
 namespace engine {
 
-class Exchange;
+class CurlTransfer;
 class Transfer;
 
 /// The one thread on which all HTTP transfers run, with the connections that they share. It sleeps while
 /// there is nothing to do.
 class TransferThread {
 public:
-    /// Starts it at first use. It lives to the end of the process; transfers given to it later than that
-    /// fail.
+    /// Returns the thread; the first call starts it. A static destructor stops it when the process exits.
+    /// Transfers that are still added after that fail.
     static TransferThread& Get();
 
     void Add(std::shared_ptr<Transfer> transfer);
-    /// Look at the transfers' flags.
+    /// Wakes the thread, so that it notices new and aborted transfers, and paused ones that can continue.
     void Wake();
 
 private:
     TransferThread();
 
     void Run();
-    void Adopt();
-    void HeedOwners();
-    void Advance();
+    void StartAdded();
+    void CheckFlags();
+    void ProcessTransfers();
     void Stop();
 
     void* const m_multi;
     std::mutex m_mutex;
     std::vector<std::shared_ptr<Transfer>> m_added;
     bool m_stopped = false;
-    std::list<std::unique_ptr<Exchange>> m_running;
+    std::list<std::unique_ptr<CurlTransfer>> m_running;
     std::thread m_thread;
 };
 

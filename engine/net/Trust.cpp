@@ -16,7 +16,7 @@ X509_STORE* MakeStore(const std::string& authority) {
     X509_STORE* store = X509_STORE_new();
     X509_STORE_set_default_paths(store);
     if (!authority.empty() && X509_STORE_load_file(store, authority.c_str()) != 1) {
-        LogError("The extra certificate authority can't be read");
+        LogError("Can't read the certificate authority in {0}, so its servers aren't trusted", authority);
     }
     return store;
 }
@@ -24,7 +24,7 @@ X509_STORE* MakeStore(const std::string& authority) {
 }  // namespace
 
 void TrustAuthorities(ssl_ctx_st* context) {
-    // Shared by all connections, so that certificates are read once.
+    // All connections share this store, so that the certificates are read only once.
     static std::mutex mutex;
     static X509_STORE* store = nullptr;
     // Never freed: other threads may still connect while the process ends.

@@ -29,7 +29,7 @@ std::string Piece(CURLU* url, CURLUPart part) {
 }  // namespace
 
 std::optional<Url> Url::Parse(std::string_view text) {
-    // The same reader as that of the transfers, so that a check of the host means the host that is called.
+    // Parse with libcurl, as the transfers do: a check of `host` must see the host that libcurl connects to.
     const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parsed(curl_url(), curl_url_cleanup);
     if (text.find('\0') != text.npos) return std::nullopt;
     if (curl_url_set(parsed.get(), CURLUPART_URL, EscapeAddress(text).c_str(), CURLU_NON_SUPPORT_SCHEME)) {

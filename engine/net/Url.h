@@ -10,47 +10,48 @@ namespace engine {
 
 /// The pieces of an absolute network address such as "https://host:8443/path?query".
 struct Url {
-    /// Scheme and host in lower case, an IPv6 address without its brackets.
+    /// `scheme` and `host` are in lower case. An IPv6 address in `host` has no brackets.
     std::string scheme;
     std::string host;
-    /// The scheme's own port when the text names none.
+    /// Port in the address. If it names none, the scheme's default port, or 0 if the scheme has no default.
     uint16_t port = 0;
-    /// Both as written, percent signs included. The path is at least "/", the query comes without its "?".
+    /// `path` and `query` are still percent-encoded. `path` is at least "/"; `query` has no leading "?".
     std::string path;
     std::string query;
 
-    /// None when the text is no absolute address with a host.
+    /// Splits an absolute address into its pieces. Returns `std::nullopt` if `text` isn't one or has no host.
     static std::optional<Url> Parse(std::string_view text);
 
-    /// No other device can answer for it.
+    /// Returns whether the host is this device itself, so that responses can't come from another device.
     bool IsLoopback() const;
-    /// Nobody on the way can change what comes: over TLS, or from this very device.
+    /// Returns whether responses are safe from tampering: they come over HTTPS, or from this device itself.
     bool IsSecure() const { return scheme == "https" || (scheme == "http" && IsLoopback()); }
 
-    /// The whole address; the scheme's own port is left out.
+    /// Returns the whole address, without the port if that is the scheme's default.
     std::string Text() const;
-    /// "host:port" without the scheme's own port, as the Host header has it.
+    /// Returns "host:port" for the Host header, without the port if that is the scheme's default.
     std::string Authority() const;
-    /// What a request line asks for: the path with its query.
+    /// Returns the path and the query, as an HTTP request line has them.
     std::string Target() const;
 };
 
-/// Says whether a web address may be fetched. Asked on any thread; an empty one allows all.
+/// Callback that returns whether a web address may be fetched. It may be called on any thread. An empty
+/// callback allows every address.
 using AddressCheck = std::function<bool(const std::string& address)>;
 
-/// For log lines: only the place, since queries, fragments and what stands before an "@" may hold keys.
+/// Returns the address for log lines, without what may hold secrets: user, password, query and fragment.
 std::string WithoutSecrets(std::string_view address);
 
-/// Writes each byte that doesn't stay as a percent sign and two digits.
+/// Percent-encodes every byte for which `stays` returns false.
 std::string PercentEncode(std::string_view text, bool (*stays)(unsigned char c));
-/// A percent sign without two digits stays.
+/// Decodes percent-encoded bytes. A percent sign without two hexadecimal digits after it stays as it is.
 std::string PercentDecode(std::string_view text);
-/// Percent-encodes only what can't stand in an address (blanks, control characters, all beyond ASCII), so
-/// that an address that is encoded already stays as it is.
+/// Percent-encodes only what an address can't contain: blanks, control characters and non-ASCII bytes. An
+/// address that is already encoded stays as it is.
 std::string EscapeAddress(std::string_view text);
-/// Percent-encodes all but letters, digits and "-._~": for a value within a path or a query.
+/// Percent-encodes all but letters, digits and "-._~". Use this for a single value in a path or a query.
 std::string EscapeValue(std::string_view text);
-/// The same for a path: its slashes stay, too.
+/// Percent-encodes like EscapeValue(), but keeps slashes. Use this for a whole path.
 std::string EscapePath(std::string_view text);
 
 }  // namespace engine

@@ -9,7 +9,7 @@ namespace engine {
 
 namespace {
 
-constexpr const char* NotOpen = "The socket isn't open";
+constexpr const char* NotOpen = "The WebSocket isn't open";
 
 }  // namespace
 
@@ -30,14 +30,14 @@ void SocketStep::Wait(std::stop_token cancel) {
         std::unique_lock lock(m_core->mutex);
         m_over = m_core->changed.wait(lock, cancel, [this] { return m_isOver(*m_core, m_error); });
     }
-    if (!m_over) throw NetworkError("The wait was cancelled");
+    if (!m_over) throw NetworkError("Waiting for the WebSocket was cancelled");
     if (!m_error.empty()) throw NetworkError(m_error);
 }
 
 SocketPart::SocketPart(std::shared_ptr<SocketCore> core, size_t most)
     : SocketStep(std::move(core), [this, most](SocketCore& core, std::string& error) {
           if (!core.received.empty()) {
-              SocketCore::Part part = core.Take(most);
+              SocketCore::Part part = core.TakePart(most);
               kind = part.kind;
               bytes = std::move(part.bytes);
               last = part.last;
@@ -49,7 +49,7 @@ SocketPart::SocketPart(std::shared_ptr<SocketCore> core, size_t most)
               return false;
           else if (core.end == SocketState::Aborted)
               error = core.error;
-          core.AdmitEnd();
+          core.EndIfDrained();
           return true;
       }) {}
 
@@ -73,15 +73,15 @@ std::shared_ptr<SocketStep> Send(const std::shared_ptr<SocketCore>& core, Socket
         if (!isClose && core.sent >= number) return true;
         if (!core.ended) return false;
         if (!isClose || core.end == SocketState::Aborted) error = core.error;
-        core.AdmitEnd();
+        core.EndIfDrained();
         return true;
     });
 }
 
 }  // namespace
 
-WebSocket::WebSocket(std::chrono::milliseconds patience)
-    : m_core(std::make_shared<SocketCore>()), m_patience(patience) {}
+WebSocket::WebSocket(std::chrono::milliseconds timeout)
+    : m_core(std::make_shared<SocketCore>()), m_timeout(timeout) {}
 
 WebSocket::~WebSocket() { Abort(); }
 
@@ -89,13 +89,13 @@ SocketState WebSocket::State() const { return m_core->state; }
 
 std::shared_ptr<SocketStep> WebSocket::Open(std::string_view address, HttpHeaders headers) {
     std::lock_guard lock(m_core->mutex);
-    if (m_core->state != SocketState::None) throw std::logic_error("A socket opens only once");
+    if (m_core->state != SocketState::None) throw std::logic_error("A WebSocket can be opened only once");
     m_core->state = SocketState::Connecting;
     const auto url = Url::Parse(address);
     if (url && (url->scheme == "ws" || url->scheme == "wss")) {
-        m_core->connection = ConnectSocket(m_core, *url, std::move(headers), m_patience);
+        m_core->connection = ConnectSocket(m_core, *url, std::move(headers), m_timeout);
     } else {
-        m_core->Break("This is no WebSocket address");
+        m_core->Abort("The address isn't a WebSocket URL");
     }
     return std::make_shared<SocketStep>(m_core, [](SocketCore& core, std::string& error) {
         if (core.state == SocketState::Aborted) error = core.error;
@@ -113,7 +113,8 @@ std::shared_ptr<SocketStep> WebSocket::SendBinary(std::string bytes) {
 
 std::shared_ptr<SocketStep> WebSocket::Close(uint16_t status, std::string description) {
     constexpr size_t MostBytes = 123;
-    if (description.size() > MostBytes) throw InvalidArgumentError("The description of a close is too long");
+    if (description.size() > MostBytes)
+        throw InvalidArgumentError("The reason for closing a WebSocket can have at most 123 bytes");
     return Send(m_core, {SocketPartKind::Close, std::move(description), status});
 }
 
@@ -123,7 +124,7 @@ std::shared_ptr<SocketPart> WebSocket::Receive(size_t most) {
 
 void WebSocket::Abort() {
     std::lock_guard lock(m_core->mutex);
-    m_core->Break("The connection was aborted");
+    m_core->Abort("The connection was aborted");
 }
 
 }  // namespace engine

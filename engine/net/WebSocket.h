@@ -15,28 +15,31 @@ namespace engine {
 
 class SocketCore;
 
-/// Closed means ended by closing messages on both sides, Aborted any other end, a failed opening included.
+/// `Closed`: both sides have sent a close message. `Aborted`: the connection ended in any other way, or
+/// couldn't be opened.
 enum class SocketState { None, Connecting, Open, Closing, Closed, Aborted };
 BOOST_DESCRIBE_ENUM(SocketState, None, Connecting, Open, Closing, Closed, Aborted)
 
 enum class SocketPartKind { Text, Binary, Close };
 BOOST_DESCRIBE_ENUM(SocketPartKind, Text, Binary, Close)
 
-/// Something that a WebSocket was asked to do. A task awaits it on the main thread; any other thread calls
-/// Wait().
+/// One operation of a WebSocket, such as opening it or sending a message. Tasks on the main thread `co_await`
+/// the step; any other thread calls Wait().
 class SocketStep : public WaitStep {
 public:
     bool KeepWaiting() override;
-    /// Throws a NetworkError when it failed, and when `cancel` came first; a cancelled step may be waited for
-    /// again.
+    /// Blocks until the operation is over. Throws a NetworkError if the operation fails, or if `cancel` is
+    /// requested first; after a cancellation, Wait() can be called again.
     void Wait(std::stop_token cancel = {});
 
-    /// Once it's over: why it failed, or the empty text. Never holds the address.
+    /// Returns why the operation failed, or an empty string. Valid once the operation is over. The text never
+    /// contains the address.
     const std::string& Error() const { return m_error; }
 
-    /// Answers whether it's over, and fills in the error. Runs under the core's lock.
+    /// Callback that returns whether the operation is over, and sets `error` if it failed. It runs with
+    /// SocketCore::mutex locked.
     using Check = std::function<bool(SocketCore& core, std::string& error)>;
-    /// Made by WebSocket.
+    /// Only WebSocket creates steps.
     SocketStep(std::shared_ptr<SocketCore> core, Check isOver)
         : m_core(std::move(core)), m_isOver(std::move(isOver)) {}
     SocketStep(const SocketStep&) = delete;
@@ -49,15 +52,15 @@ private:
     std::string m_error;
 };
 
-/// A piece of a message, once the step is over.
+/// The step that receives a piece of a message. The members are valid once the step is over.
 class SocketPart final : public SocketStep {
 public:
     SocketPartKind kind = SocketPartKind::Close;
     std::string bytes;
-    /// It ends its message.
+    /// Whether this is the last piece of its message.
     bool last = true;
 
-    /// Made by WebSocket.
+    /// Only WebSocket creates parts, in Receive().
     SocketPart(std::shared_ptr<SocketCore> core, size_t most);
 };
 
@@ -66,47 +69,48 @@ public:
 ///     WebSocket socket;
 ///     const auto opened = socket.Open("wss://host/path", {{"X-Key", key}});
 ///     co_await opened;                                    // in a task, or
-///     opened->Wait();                                     // on a thread of its own
+///     opened->Wait();                                     // on any other thread
 ///     socket.SendText("hello");
 ///     while (socket.State() == SocketState::Open) {
 ///         const auto part = socket.Receive(1024);
-///         if (part->KeepWaiting()) co_await part;         // costs a frame only when nothing is there
+///         if (part->KeepWaiting()) co_await part;         // waits a frame only if nothing has arrived
 ///         message += part->bytes;
 ///         ...
 ///     }
 ///
-/// The state follows what its readers have been told: a socket whose other end has closed stays open until
-/// Receive() has handed out all that came before. Its own end aborts the connection.
+/// After the other end has closed the connection, State() stays Open until Receive() has returned everything
+/// that arrived before, and then a piece of the kind Close. The destructor aborts the connection.
 class WebSocket {
 public:
-    /// How long the other end may take for the opening, and to answer a close.
-    explicit WebSocket(std::chrono::milliseconds patience = std::chrono::seconds(30));
+    /// Sets the timeout for opening the connection, and for the other end's answer to Close().
+    explicit WebSocket(std::chrono::milliseconds timeout = std::chrono::seconds(30));
     ~WebSocket();
     WebSocket(const WebSocket&) = delete;
     WebSocket& operator=(const WebSocket&) = delete;
 
-    /// Once for each socket. The headers go with the opening request.
+    /// Starts to connect. Call this only once. `headers` are sent with the opening request.
     std::shared_ptr<SocketStep> Open(std::string_view url, HttpHeaders headers = {});
     SocketState State() const;
 
-    /// One whole message. Messages leave in the order given, one at a time; the step is over when this one
-    /// has left. Fails at once unless the socket is open.
+    /// SendText() and SendBinary() send one whole message. Messages are sent one after another, in the order
+    /// of the calls. The returned step is over when its message has been sent, and fails at once if the
+    /// socket isn't open.
     std::shared_ptr<SocketStep> SendText(std::string text);
     std::shared_ptr<SocketStep> SendBinary(std::string bytes);
 
-    /// The next piece of a message, of at most so many bytes; at the end one of the kind Close. One at a
-    /// time.
+    /// Receives the next piece of a message, with at most `most` bytes. When the connection has ended, the
+    /// piece is of the kind Close. Wait for each piece before asking for the next one.
     std::shared_ptr<SocketPart> Receive(size_t most);
 
-    /// After everything that waits to be sent. The step is over when the other end has closed too. A
-    /// description has at most 123 bytes.
+    /// Closes the connection after all queued messages have been sent. The returned step is over when the
+    /// other end has also closed the connection. `description` can have at most 123 bytes.
     std::shared_ptr<SocketStep> Close(uint16_t status = 1000, std::string description = "");
-    /// Ends the connection without a word. Everything that waits fails.
+    /// Drops the connection at once, without a close message. All pending steps fail.
     void Abort();
 
 private:
     const std::shared_ptr<SocketCore> m_core;
-    const std::chrono::milliseconds m_patience;
+    const std::chrono::milliseconds m_timeout;
 };
 
 }  // namespace engine

@@ -14,10 +14,10 @@ Collider::~Collider() = default;
 
 void Collider::OnJoin() { PhysicsWorld::Get().Add(*this); }
 void Collider::OnLeave() { PhysicsWorld::Get().Remove(*this); }
-void Collider::Refresh() { PhysicsWorld::Get().Renew(*this); }
+void Collider::Refresh() { PhysicsWorld::Get().Rebuild(*this); }
 
 Bounds Collider::WorldBounds() const {
-    PhysicsWorld::Get().Current();
+    PhysicsWorld::Get().UpdatedWorld();
     if (!m_body->shape) return {Transform().Position(), {}};
     btVector3 low, high;
     m_body->shape->shape->getAabb(m_body->object.getWorldTransform(), low, high);
@@ -28,7 +28,8 @@ namespace {
 
 Vector3 Absolute(Vector3 v) { return {std::abs(v.x), std::abs(v.y), std::abs(v.z)}; }
 
-/// Bullet pads convex shapes by a margin; the padding has to lie within the shape, not around it.
+/// Sets the margin that Bullet adds to a convex shape. Thin shapes get a smaller margin, otherwise they would
+/// become too large. `smallestHalf` is half the length of the shortest side.
 void FitMargin(btConvexInternalShape& shape, float smallestHalf) {
     shape.setMargin(std::min(0.01f, smallestHalf * 0.2f));
 }
@@ -92,22 +93,23 @@ std::unique_ptr<Collider::Shape> MeshCollider::MakeShape(Vector3 scale) const {
 
 namespace {
 
-/// The colliders below now belong to a moving thing, or no longer.
-void RenewBelow(const Rigidbody& body) {
+/// Updates the colliders on the body's object and below it. Call this when the body is enabled or disabled,
+/// because colliders only count as moving if they belong to a Rigidbody.
+void RebuildColliders(const Rigidbody& body) {
     for (Collider* collider : body.Owner().GetComponentsBelow<Collider>())
-        PhysicsWorld::Get().Renew(*collider);
+        PhysicsWorld::Get().Rebuild(*collider);
 }
 
 }  // namespace
 
 void Rigidbody::OnJoin() {
-    PhysicsWorld::Get().CountBody(1);
-    RenewBelow(*this);
+    PhysicsWorld::Get().ChangeBodyCount(1);
+    RebuildColliders(*this);
 }
 
 void Rigidbody::OnLeave() {
-    PhysicsWorld::Get().CountBody(-1);
-    RenewBelow(*this);
+    PhysicsWorld::Get().ChangeBodyCount(-1);
+    RebuildColliders(*this);
 }
 
 }  // namespace engine

@@ -13,18 +13,20 @@ class PhysicsWorld;
 
 struct RayHit;
 
-/// A shape that rays and other colliders meet, at its object's place and size.
+/// A shape that rays and other colliders can hit. It moves, turns and scales with its object.
 ///
-/// A trigger is met by queries like any other; it only raises other events. Its object's layer decides who
-/// looks for it. Moves and changes count at once, also for queries later in the same frame.
+/// Queries find triggers like all other colliders; triggers only raise different events, see ContactListener.
+/// A query can be limited to some layers: a collider is in the layer of its object. When a collider has moved
+/// or changed, the next query takes that into account, even in the same frame.
 class Collider : public Component {
 public:
     bool IsTrigger() const { return isTrigger; }
     void SetTrigger(bool trigger) { isTrigger = trigger, Refresh(); }
 
-    /// Against this collider alone.
+    /// Casts a ray that can only hit this collider.
     bool Raycast(const Ray& ray, RayHit& hit, float length = 3.402823466e38f) const;
-    /// A point at its object's place while it is disabled.
+    /// Returns the collider's bounding box in the world. For a collider that is disabled or has no shape,
+    /// that's a point at its object's position.
     Bounds WorldBounds() const;
 
     BOOST_DESCRIBE_CLASS(Collider, (Component), (), (isTrigger), ())
@@ -37,9 +39,9 @@ protected:
     ~Collider() override;
 
     struct Shape;
-    /// For the object's present size.
+    /// Creates the Bullet shape for an object of this scale, or returns null if there is nothing to hit.
     virtual std::unique_ptr<Shape> MakeShape(Vector3 scale) const = 0;
-    /// After a change of the shape.
+    /// Applies changed settings. Call this whenever the shape or `isTrigger` has changed.
     void Refresh();
 
     bool isTrigger = false;
@@ -74,7 +76,7 @@ protected:
     float radius = 0.5f;
 };
 
-/// Upright; its height includes the round ends.
+/// A capsule along the object's y axis. `height` includes the round ends.
 class CapsuleCollider : public Collider {
 public:
     void SetCapsule(Vector3 middle, float extent, float length) {
@@ -89,7 +91,8 @@ protected:
     float radius = 0.5f, height = 2;
 };
 
-/// The triangles of a mesh, met from their front only; or, when convex, the tight hull around them.
+/// The triangles of a mesh, or its convex hull if `convex` is true. Rays hit the triangles only from the
+/// front.
 class MeshCollider : public Collider {
 public:
     void SetMesh(Asset<engine::Mesh> value) { mesh = std::move(value), Refresh(); }
@@ -104,11 +107,12 @@ protected:
     bool convex = false;
 };
 
-/// Makes the colliders on its object and below it a thing that moves: they raise events when they touch
-/// others. Moved by whoever sets its transform; forces don't act on it.
+/// Marks an object as moving, so that the colliders on it and on its children raise events when they touch
+/// other colliders. Physics never moves the object: forces have no effect on it, and other code sets its
+/// transform.
 class Rigidbody : public Component {
 public:
-    /// For whoever asks what moves it.
+    /// Physics ignores these settings. They are for other code that moves the object.
     bool isKinematic = true, useGravity = false, freezeRotation = false;
 
     BOOST_DESCRIBE_CLASS(Rigidbody, (Component), (isKinematic, useGravity, freezeRotation), (), ())

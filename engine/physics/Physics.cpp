@@ -13,8 +13,8 @@ namespace engine {
 
 namespace {
 
-/// Where a ray begins and ends. An unbounded one ends behind the last collider, since single precision would
-/// place hits badly on a very long line.
+/// Start and end of a ray. A ray without a maximum length ends behind the farthest collider, because
+/// positions on a very long line would be imprecise.
 struct Line {
     btVector3 from, to;
     float length;
@@ -29,9 +29,9 @@ struct Line {
     }
 };
 
-bool Counts(const btBroadphaseProxy* proxy, uint32_t layers) {
+bool IsInLayers(const btBroadphaseProxy* proxy, uint32_t layers) {
     const auto* object = static_cast<const btCollisionObject*>(proxy->m_clientObject);
-    return layers::Mask(PhysicsWorld::Of(*object).Owner().Layer()) & layers;
+    return layers::Mask(PhysicsWorld::ColliderOf(*object).Owner().Layer()) & layers;
 }
 
 struct NearestHit final : btCollisionWorld::RayResultCallback {
@@ -41,7 +41,7 @@ struct NearestHit final : btCollisionWorld::RayResultCallback {
     explicit NearestHit(uint32_t layers) : layers(layers) {
         m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
     }
-    bool needsCollision(btBroadphaseProxy* proxy) const override { return Counts(proxy, layers); }
+    bool needsCollision(btBroadphaseProxy* proxy) const override { return IsInLayers(proxy, layers); }
     btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool inWorld) override {
         m_closestHitFraction = result.m_hitFraction;
         m_collisionObject = result.m_collisionObject;
@@ -52,11 +52,12 @@ struct NearestHit final : btCollisionWorld::RayResultCallback {
 };
 
 RayHit HitOf(const btCollisionObject& object, const Ray& ray, float distance, const btVector3& normal) {
-    return {&PhysicsWorld::Of(object), ray.origin + ray.direction * distance, FromBullet(normal).Normalised(),
-            distance};
+    return {&PhysicsWorld::ColliderOf(object), ray.origin + ray.direction * distance,
+            FromBullet(normal).Normalised(), distance};
 }
 
-/// One hit for each collider, its nearest, in the caller's memory or in a list that grows.
+/// Collects the nearest hit of each collider. Writes the hits to the caller's memory, or to a vector that
+/// grows.
 class HitList {
 public:
     explicit HitList(std::span<RayHit> room) : m_room(room) {}
@@ -99,7 +100,7 @@ struct AllRayHits final : btCollisionWorld::RayResultCallback {
         : ray(ray), length(length), layers(layers), hits(hits) {
         m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
     }
-    bool needsCollision(btBroadphaseProxy* proxy) const override { return Counts(proxy, layers); }
+    bool needsCollision(btBroadphaseProxy* proxy) const override { return IsInLayers(proxy, layers); }
     btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool inWorld) override {
         const btCollisionObject& object = *result.m_collisionObject;
         const btVector3 normal = inWorld ? result.m_hitNormalLocal
@@ -109,14 +110,15 @@ struct AllRayHits final : btCollisionWorld::RayResultCallback {
     }
 };
 
-/// Tells what a line meets of one collider.
-void Meet(const Line& line, btCollisionObject& object, btCollisionWorld::RayResultCallback& result) {
+/// Tests whether a line hits one collider, and reports the hit to `result`.
+void CastAgainst(const Line& line, btCollisionObject& object, btCollisionWorld::RayResultCallback& result) {
     const btTransform from(btQuaternion::getIdentity(), line.from), to(btQuaternion::getIdentity(), line.to);
     const btCollisionShape& shape = *object.getCollisionShape();
     const btTransform& place = object.getWorldTransform();
     if (shape.getShapeType() != BOX_SHAPE_PROXYTYPE)
         return btCollisionWorld::rayTestSingle(from, to, &object, &shape, place, result);
-    // Bullet only comes near the answer for a box, and misses long ones that it passes through near an edge.
+    // Test boxes here and not with Bullet, whose results for boxes are only approximate. Bullet also misses
+    // long boxes if the line passes through them near an edge.
     const btVector3 half = static_cast<const btBoxShape&>(shape).getHalfExtentsWithMargin();
     const btVector3 start = place.invXform(line.from), way = place.invXform(line.to) - start;
     btScalar enter = 0, leave = 1;
@@ -136,7 +138,7 @@ void Meet(const Line& line, btCollisionObject& object, btCollisionWorld::RayResu
     result.addSingleResult(met, true);
 }
 
-/// All colliders near a line.
+/// Finds all colliders near a line, and reports to `result` where the line hits them.
 struct RayWalk final : btBroadphaseRayCallback {
     const Line& line;
     btCollisionWorld::RayResultCallback& result;
@@ -153,12 +155,12 @@ struct RayWalk final : btBroadphaseRayCallback {
     }
     bool process(const btBroadphaseProxy* proxy) override {
         if (result.needsCollision(const_cast<btBroadphaseProxy*>(proxy)))
-            Meet(line, *static_cast<btCollisionObject*>(proxy->m_clientObject), result);
+            CastAgainst(line, *static_cast<btCollisionObject*>(proxy->m_clientObject), result);
         return true;
     }
 };
 
-/// What a moving shape meets. Whatever it touches at its start is no hit.
+/// Collects what a moving shape hits. Ignores colliders that it already touches at its start.
 struct SweepHits final : btCollisionWorld::ConvexResultCallback {
     float length;
     uint32_t layers;
@@ -168,18 +170,18 @@ struct SweepHits final : btCollisionWorld::ConvexResultCallback {
 
     SweepHits(float length, uint32_t layers, HitList& hits) : length(length), layers(layers), hits(hits) {}
     bool needsCollision(btBroadphaseProxy* proxy) const override {
-        if (!Counts(proxy, layers)) return false;
+        if (!IsInLayers(proxy, layers)) return false;
         const auto* object = static_cast<const btCollisionObject*>(proxy->m_clientObject);
-        return !own || PhysicsWorld::Of(*object).Owner().GetComponentAbove<Rigidbody>() != own;
+        return !own || PhysicsWorld::ColliderOf(*object).Owner().GetComponentAbove<Rigidbody>() != own;
     }
     btScalar addSingleResult(btCollisionWorld::LocalConvexResult& result, bool inWorld) override {
         if (result.m_hitFraction <= 0) return m_closestHitFraction;
-        // Each that comes is nearer than the one before.
+        // Bullet reports a new hit only if it's nearer than the last one, so replace the last one.
         if (nearestOnly) hits.Clear();
         const btCollisionObject& object = *result.m_hitCollisionObject;
         const btVector3 normal = inWorld ? result.m_hitNormalLocal
                                          : object.getWorldTransform().getBasis() * result.m_hitNormalLocal;
-        hits.Add({&PhysicsWorld::Of(object), FromBullet(result.m_hitPointLocal),
+        hits.Add({&PhysicsWorld::ColliderOf(object), FromBullet(result.m_hitPointLocal),
                   FromBullet(normal).Normalised(), result.m_hitFraction * length});
         if (nearestOnly) m_closestHitFraction = result.m_hitFraction;
         return m_closestHitFraction;
@@ -189,12 +191,12 @@ struct SweepHits final : btCollisionWorld::ConvexResultCallback {
 }  // namespace
 
 bool Collider::Raycast(const Ray& ray, RayHit& hit, float length) const {
-    btCollisionWorld& world = PhysicsWorld::Get().Current();
+    btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     const Line line(world, ray, length);
-    auto& object = const_cast<btCollisionObject&>(PhysicsWorld::ObjectOf(*this));
+    auto& object = const_cast<btCollisionObject&>(PhysicsWorld::BulletObjectOf(*this));
     if (!object.getBroadphaseHandle()) return false;
     NearestHit nearest(layers::All);
-    Meet(line, object, nearest);
+    CastAgainst(line, object, nearest);
     if (!nearest.hasHit()) return false;
     hit = HitOf(object, ray, nearest.m_closestHitFraction * line.length, nearest.normal);
     return true;
@@ -203,7 +205,7 @@ bool Collider::Raycast(const Ray& ray, RayHit& hit, float length) const {
 namespace physics {
 
 bool Raycast(const Ray& ray, RayHit& hit, float length, uint32_t layers) {
-    btCollisionWorld& world = PhysicsWorld::Get().Current();
+    btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     const Line line(world, ray, length);
     NearestHit nearest(layers);
     RayWalk(world, line, nearest);
@@ -214,8 +216,8 @@ bool Raycast(const Ray& ray, RayHit& hit, float length, uint32_t layers) {
 
 namespace {
 
-void MeetAll(const Ray& ray, float length, uint32_t layers, HitList& hits) {
-    btCollisionWorld& world = PhysicsWorld::Get().Current();
+void CollectHits(const Ray& ray, float length, uint32_t layers, HitList& hits) {
+    btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     const Line line(world, ray, length);
     AllRayHits all(ray, line.length, layers, hits);
     RayWalk(world, line, all);
@@ -226,19 +228,19 @@ void MeetAll(const Ray& ray, float length, uint32_t layers, HitList& hits) {
 std::vector<RayHit> RaycastAll(const Ray& ray, float length, uint32_t layers) {
     std::vector<RayHit> found;
     HitList hits(found);
-    MeetAll(ray, length, layers, hits);
+    CollectHits(ray, length, layers, hits);
     hits.Sort();
     return found;
 }
 
 size_t RaycastAll(const Ray& ray, std::span<RayHit> hits, float length, uint32_t layers) {
     HitList list(hits);
-    MeetAll(ray, length, layers, list);
+    CollectHits(ray, length, layers, list);
     return list.Count();
 }
 
 bool SphereCast(const Ray& ray, float radius, RayHit& hit, float length, uint32_t layers) {
-    btCollisionWorld& world = PhysicsWorld::Get().Current();
+    btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     const Line line(world, ray, length, radius);
     RayHit nearest[1];
     HitList hits{std::span<RayHit>(nearest)};
@@ -253,11 +255,11 @@ bool SphereCast(const Ray& ray, float radius, RayHit& hit, float length, uint32_
 }
 
 std::vector<RayHit> Sweep(const Rigidbody& body, Vector3 direction, float length, uint32_t layers) {
-    btCollisionWorld& world = PhysicsWorld::Get().Current();
+    btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     std::vector<RayHit> found;
     HitList hits(found);
     for (const Collider* collider : body.Owner().GetComponentsBelow<Collider>()) {
-        const btCollisionObject& object = PhysicsWorld::ObjectOf(*collider);
+        const btCollisionObject& object = PhysicsWorld::BulletObjectOf(*collider);
         if (!object.getBroadphaseHandle() || !object.getCollisionShape()->isConvex()) continue;
         const btTransform& from = object.getWorldTransform();
         btTransform to = from;
@@ -279,12 +281,12 @@ struct Touching final : btCollisionWorld::ContactResultCallback {
 
     Touching(const btCollisionObject& probe, uint32_t layers, std::vector<Collider*>& found)
         : probe(probe), layers(layers), found(found) {}
-    bool needsCollision(btBroadphaseProxy* proxy) const override { return Counts(proxy, layers); }
+    bool needsCollision(btBroadphaseProxy* proxy) const override { return IsInLayers(proxy, layers); }
     btScalar addSingleResult(btManifoldPoint& point, const btCollisionObjectWrapper* a, int, int,
                              const btCollisionObjectWrapper* b, int, int) override {
         const btCollisionObject* other =
             a->getCollisionObject() == &probe ? b->getCollisionObject() : a->getCollisionObject();
-        Collider* collider = &PhysicsWorld::Of(*other);
+        Collider* collider = &PhysicsWorld::ColliderOf(*other);
         if (point.getDistance() <= 0 && std::find(found.begin(), found.end(), collider) == found.end()) {
             found.push_back(collider);
         }
@@ -295,7 +297,7 @@ struct Touching final : btCollisionWorld::ContactResultCallback {
 }  // namespace
 
 size_t OverlapBox(Vector3 center, Vector3 halfExtents, std::span<Collider*> found, uint32_t layers) {
-    btCollisionWorld& world = PhysicsWorld::Get().Current();
+    btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     btBoxShape box(ToBullet(halfExtents));
     btCollisionObject probe;
     probe.setCollisionShape(&box);
@@ -318,7 +320,7 @@ void Start(Application& application) {
     ComponentType::Register<CapsuleCollider>();
     ComponentType::Register<MeshCollider>();
     ComponentType::Register<Rigidbody>();
-    application.AddStep(FrameMoment::Physics, [&world = PhysicsWorld::Get()] { world.StepContacts(); });
+    application.AddStep(FrameMoment::Physics, [&world = PhysicsWorld::Get()] { world.UpdateContacts(); });
 }
 
 }  // namespace physics

@@ -19,11 +19,12 @@ struct RayHit {
     SceneObject& Object() const { return collider->Owner(); }
 };
 
-/// What touches a component's object. A component that wants to hear of it implements this interface.
+/// Interface for components that want to know what touches their object.
 ///
-/// The events come with the fixed steps, to the components on both colliders' objects and on their rigid
-/// bodies'. At least one of the two has to have a Rigidbody; where either is a trigger, the trigger events
-/// are raised.
+/// After each fixed step, events are raised for each pair of colliders that touch or have just separated. At
+/// least one of the two colliders needs a Rigidbody, on its own object or on one above it. The events go to
+/// the components on the objects of both colliders and of their rigid bodies. If one of the colliders is a
+/// trigger, the OnTrigger functions are called, otherwise the OnContact functions.
 class ContactListener {
 public:
     virtual ~ContactListener() = default;
@@ -36,33 +37,37 @@ public:
     virtual void OnContactExit(Collider& /*other*/) {}
 };
 
-/// Questions to the colliders of the loaded scenes.
+/// Queries that find colliders in the loaded scenes.
 ///
-/// Triggers are met too. None reports a collider in which it starts. `layers` has a bit for each layer that
-/// counts.
+/// They find triggers as well. Rays and moving shapes don't hit colliders in which they start. `layers` has a
+/// bit for each layer to search.
 namespace physics {
 
 constexpr float Unbounded = std::numeric_limits<float>::max();
 constexpr Vector3 Gravity{0, -9.81f, 0};
 
-/// The nearest hit.
+/// Finds the nearest hit. Returns false if nothing is hit.
 bool Raycast(const Ray& ray, RayHit& hit, float length = Unbounded, uint32_t layers = layers::All);
-/// All hits, nearest first.
+/// Returns all hits, the nearest first.
 std::vector<RayHit> RaycastAll(const Ray& ray, float length = Unbounded, uint32_t layers = layers::All);
-/// Into the caller's memory, in no particular order, until it is full. Answers how many.
+/// Writes hits to `hits` until it's full, in no particular order. Returns their number.
 size_t RaycastAll(const Ray& ray, std::span<RayHit> hits, float length = Unbounded,
                   uint32_t layers = layers::All);
-/// The nearest hit of a sphere that moves along the ray; the distance is that of its middle.
+/// Moves a sphere along the ray and finds the first collider that it hits. `hit.distance` is how far the
+/// sphere's centre moves before that.
 bool SphereCast(const Ray& ray, float radius, RayHit& hit, float length = Unbounded,
                 uint32_t layers = layers::All);
-/// All that a body's colliders would meet on the way, nearest first, its own left out.
+/// Returns everything that the colliders of `body` would hit if it moved by `length` metres, the nearest
+/// first. Colliders of the same body don't hit each other. Mesh colliders of `body` take part only if they
+/// are convex.
 std::vector<RayHit> Sweep(const Rigidbody& body, Vector3 direction, float length,
                           uint32_t layers = layers::All);
-/// What touches an upright box, in the order in which the colliders came to be enabled. Answers how many.
+/// Finds the colliders that touch an axis-aligned box, in the order in which they were first enabled. Returns
+/// how many of them were written to `found`.
 size_t OverlapBox(Vector3 center, Vector3 halfExtents, std::span<Collider*> found,
                   uint32_t layers = layers::All);
 
-/// Registers the component types and raises contact events from now on.
+/// Registers the physics components, and raises contact events after each fixed step from now on.
 void Start(Application& application);
 
 }  // namespace physics

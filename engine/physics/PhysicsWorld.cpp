@@ -4,13 +4,13 @@
 #include <vector>
 
 #include "engine/base/Log.h"
-#include "engine/scene/Moves.h"
+#include "engine/scene/MoveTracker.h"
 
 namespace engine {
 
 namespace {
 
-// Still things needn't be compared with each other.
+// Bullet's collision groups. Colliders that don't move aren't tested against each other.
 constexpr int StillGroup = 1, MovingGroup = 2;
 
 }  // namespace
@@ -27,11 +27,11 @@ PhysicsWorld& PhysicsWorld::Get() {
 void PhysicsWorld::Add(Collider& collider) {
     Collider::Body& body = *collider.m_body;
     body.enabled = true;
-    Moves::TellPhysics(collider.Transform());
+    MoveTracker::TrackForPhysics(collider.Transform());
     body.scale = collider.Transform().WorldScale();
     if (std::isfinite(body.scale.SquaredLength())) body.shape = collider.MakeShape(body.scale);
     if (!body.shape) return;
-    if (!Place(collider)) {
+    if (!UpdatePosition(collider)) {
         body.shape = nullptr;
         return;
     }
@@ -54,41 +54,43 @@ void PhysicsWorld::Remove(Collider& collider) {
     body.shape = nullptr;
 }
 
-void PhysicsWorld::Renew(Collider& collider) {
+void PhysicsWorld::Rebuild(Collider& collider) {
     if (!collider.m_body->enabled) return;
     Remove(collider);
     Add(collider);
 }
 
-void PhysicsWorld::Follow(Collider& collider) {
+void PhysicsWorld::UpdateMoved(Collider& collider) {
     Collider::Body& body = *collider.m_body;
-    if (body.shape && collider.Transform().WorldScale() == body.scale && Place(collider))
+    if (body.shape && collider.Transform().WorldScale() == body.scale && UpdatePosition(collider))
         m_world.updateSingleAabb(&body.object);
     else
-        Renew(collider);
+        Rebuild(collider);
 }
 
-bool PhysicsWorld::Place(Collider& collider) {
+bool PhysicsWorld::UpdatePosition(Collider& collider) {
     Collider::Body& body = *collider.m_body;
     const Transform& transform = collider.Transform();
-    const Quaternion turn = transform.Rotation();
-    const Vector3 middle = transform.WorldMatrix().Position() + turn * body.shape->center;
-    // One box without a place would spoil Bullet's search for all others.
-    if (!std::isfinite(middle.SquaredLength() + Dot(turn, turn))) return false;
+    const Quaternion rotation = transform.Rotation();
+    const Vector3 middle = transform.WorldMatrix().Position() + rotation * body.shape->center;
+    // Reject infinite and NaN positions: a single collider with such a position would break Bullet's queries
+    // for all others.
+    if (!std::isfinite(middle.SquaredLength() + Dot(rotation, rotation))) return false;
     body.object.setWorldTransform(
-        btTransform(btQuaternion(turn.x, turn.y, turn.z, turn.w), ToBullet(middle)));
+        btTransform(btQuaternion(rotation.x, rotation.y, rotation.z, rotation.w), ToBullet(middle)));
     return true;
 }
 
-btCollisionWorld& PhysicsWorld::Current() {
-    std::vector<Ref<Transform>>& moved = Moves::ForPhysics();
+btCollisionWorld& PhysicsWorld::UpdatedWorld() {
+    std::vector<Ref<Transform>>& moved = MoveTracker::MovedForPhysics();
     for (size_t i = 0; i < moved.size(); ++i) {
         if (!moved[i]) continue;
         for (Component* component : moved[i]->Owner().Components()) {
             auto* collider = dynamic_cast<Collider*>(component);
-            if (collider) Follow(*collider);
+            if (collider) UpdateMoved(*collider);
         }
-        // Reports the next move again, also without a collider that is enabled now.
+        // Read the matrix, because MoveTracker reports the transform's next move only after that.
+        // UpdateMoved() hasn't read it if the collider is disabled.
         moved[i]->WorldMatrix();
     }
     moved.clear();
@@ -97,25 +99,25 @@ btCollisionWorld& PhysicsWorld::Current() {
 
 // --- Contacts
 
-void PhysicsWorld::StepContacts() {
+void PhysicsWorld::UpdateContacts() {
     if (m_bodies == 0 && m_touching.empty()) return;
     m_before.swap(m_touching);
     m_touching.clear();
     FindTouching(m_touching);
     const std::set<Pair> now = m_touching, before = m_before;
     for (const Pair& pair : before) {
-        if (!now.contains(pair)) Tell(pair, Phase::Exit);
+        if (!now.contains(pair)) RaiseEvents(pair, Phase::Exit);
     }
-    for (const Pair& pair : now) Tell(pair, before.contains(pair) ? Phase::Stay : Phase::Enter);
+    for (const Pair& pair : now) RaiseEvents(pair, before.contains(pair) ? Phase::Stay : Phase::Enter);
 }
 
 void PhysicsWorld::FindTouching(std::set<Pair>& touching) {
-    Current().performDiscreteCollisionDetection();
+    UpdatedWorld().performDiscreteCollisionDetection();
     for (int i = 0; i < m_dispatcher.getNumManifolds(); ++i) {
         const btPersistentManifold& manifold = *m_dispatcher.getManifoldByIndexInternal(i);
         for (int k = 0; k < manifold.getNumContacts(); ++k) {
             if (manifold.getContactPoint(k).getDistance() > 0) continue;
-            Ref<Collider> a = &Of(*manifold.getBody0()), b = &Of(*manifold.getBody1());
+            Ref<Collider> a = &ColliderOf(*manifold.getBody0()), b = &ColliderOf(*manifold.getBody1());
             if (b < a) std::swap(a, b);
             touching.emplace(a, b);
             break;
@@ -123,7 +125,7 @@ void PhysicsWorld::FindTouching(std::set<Pair>& touching) {
     }
 }
 
-void PhysicsWorld::Tell(const Pair& pair, Phase phase) {
+void PhysicsWorld::RaiseEvents(const Pair& pair, Phase phase) {
     const auto tell = [&](const Ref<Collider>& to, const Ref<Collider>& other) {
         if (!to || !other) return;
         std::vector<Ref<Component>> listeners;
@@ -146,8 +148,8 @@ void PhysicsWorld::Tell(const Pair& pair, Phase phase) {
         const Event event = (trigger ? Triggers : Contacts)[static_cast<size_t>(phase)];
         for (const Ref<Component>& component : listeners) {
             if (!component || !other) continue;
-            Guarded("Contact event",
-                    [&] { (dynamic_cast<ContactListener*>(component.Get())->*event)(*other); });
+            CatchAndLog("Contact event",
+                        [&] { (dynamic_cast<ContactListener*>(component.Get())->*event)(*other); });
         }
     };
     tell(pair.first, pair.second);

@@ -13,7 +13,7 @@ namespace engine {
 inline btVector3 ToBullet(Vector3 v) { return {v.x, v.y, v.z}; }
 inline Vector3 FromBullet(const btVector3& v) { return {v.x(), v.y(), v.z()}; }
 
-/// A Bullet shape with what it refers to, and where its middle lies on the object.
+/// A Bullet shape, the triangles that it refers to, and its centre relative to the object.
 struct Collider::Shape {
     std::unique_ptr<btStridingMeshInterface> triangles;
     std::unique_ptr<btCollisionShape> shape;
@@ -26,43 +26,46 @@ struct Collider::Body {
     Vector3 scale;
     uint32_t order = 0;
     bool moving = false;
-    /// Also when it has no shape.
+    /// Whether the collider is enabled. An enabled collider can still have no shape.
     bool enabled = false;
 };
 
-/// Bullet's picture of the enabled colliders. The engine's own; see Physics.h for the questions to it.
+/// Keeps all enabled colliders in a Bullet world. Only for the engine itself; other code uses the queries in
+/// Physics.h.
 ///
-/// Follows moves lazily: a query first brings those up to date that have moved since the last one.
+/// Colliders that have moved are updated only when the next query needs them.
 class PhysicsWorld {
 public:
     static PhysicsWorld& Get();
 
     void Add(Collider& collider);
     void Remove(Collider& collider);
-    /// Its shape or its rigid body is another one.
-    void Renew(Collider& collider);
+    /// Updates a collider whose shape or Rigidbody has changed.
+    void Rebuild(Collider& collider);
 
-    /// The world as it stands now.
-    btCollisionWorld& Current();
-    static Collider& Of(const btCollisionObject& object) {
+    /// Updates all colliders that have moved, and returns the Bullet world.
+    btCollisionWorld& UpdatedWorld();
+    static Collider& ColliderOf(const btCollisionObject& object) {
         return *static_cast<Collider*>(object.getUserPointer());
     }
     static uint32_t OrderOf(const Collider& collider) { return collider.m_body->order; }
-    static const btCollisionObject& ObjectOf(const Collider& collider) { return collider.m_body->object; }
+    static const btCollisionObject& BulletObjectOf(const Collider& collider) {
+        return collider.m_body->object;
+    }
 
-    void StepContacts();
-    void CountBody(int change) { m_bodies += change; }
+    void UpdateContacts();
+    void ChangeBodyCount(int change) { m_bodies += change; }
 
 private:
     using Pair = std::pair<Ref<Collider>, Ref<Collider>>;
     enum class Phase { Enter, Stay, Exit };
 
-    /// After its object moved.
-    void Follow(Collider& collider);
-    /// False for one that is nowhere.
-    bool Place(Collider& collider);
+    /// Updates a collider whose object has moved.
+    void UpdateMoved(Collider& collider);
+    /// Updates the position of the collider in the Bullet world. Returns false if the position isn't finite.
+    bool UpdatePosition(Collider& collider);
     void FindTouching(std::set<Pair>& touching);
-    static void Tell(const Pair& pair, Phase phase);
+    static void RaiseEvents(const Pair& pair, Phase phase);
 
     btDefaultCollisionConfiguration m_configuration;
     btCollisionDispatcher m_dispatcher{&m_configuration};

@@ -71,12 +71,12 @@ Matrix Camera::Projection() const {
     return m;
 }
 
-/// Without the object's scale: a stretched camera sees the world as it is.
+/// Ignores the object's scale, which would distort what the camera sees.
 Matrix Camera::WorldToCamera() const {
-    return Matrix::Place(Transform().Position(), Transform().Rotation(), Vector3::One()).Inverse();
+    return Matrix::Compose(Transform().Position(), Transform().Rotation(), Vector3::One()).Inverse();
 }
 
-std::array<Plane, 6> Camera::FrustumPlanes() const { return PlanesOf(Projection() * WorldToCamera()); }
+std::array<Plane, 6> Camera::FrustumPlanes() const { return ExtractFrustum(Projection() * WorldToCamera()); }
 
 Ray Camera::ScreenPointToRay(Vector2 pixel) const {
     const Rectangle area = PixelRectangle();
@@ -88,7 +88,7 @@ Ray Camera::ScreenPointToRay(Vector2 pixel) const {
 }
 
 Vector3 Camera::WorldToScreenPoint(Vector3 point) const {
-    const Vector3 seen = WorldToCamera().Point(point);
+    const Vector3 seen = WorldToCamera().TransformPoint(point);
     const Matrix projection = Projection();
     const Rectangle area = PixelRectangle();
     const float distance = std::abs(seen.z) < 1e-6f ? 1e-6f : seen.z;
@@ -99,7 +99,7 @@ Vector3 Camera::WorldToScreenPoint(Vector3 point) const {
 void Camera::Render() { CameraFrame::Run(*this); }
 
 void Camera::RenderToCube(const Asset<CubeTexture>& cube) {
-    if (cube) CameraFrame::RunCube(*this, *cube);
+    if (cube) CameraFrame::DrawCubeFaces(*this, *cube);
 }
 
 }  // namespace engine

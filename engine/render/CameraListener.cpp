@@ -14,51 +14,51 @@ namespace engine {
 
 namespace {
 
-std::vector<SightListener*>& Listeners() {
-    static std::vector<SightListener*>& listeners = *new std::vector<SightListener*>;
+std::vector<VisibilityListener*>& Listeners() {
+    static std::vector<VisibilityListener*>& listeners = *new std::vector<VisibilityListener*>;
     return listeners;
 }
 
 }  // namespace
 
-/// Listeners may come and go meanwhile.
+/// Calls `visit` for every listener. Listeners may be added and removed meanwhile.
 template <typename Visit>
-void SightListener::Each(const Visit& visit) {
-    std::vector<SightListener*>& listeners = Listeners();
+void VisibilityListener::ForEachListener(const Visit& visit) {
+    std::vector<VisibilityListener*>& listeners = Listeners();
     for (size_t i = 0; i < listeners.size(); ++i) {
-        if (SightListener* listener = listeners[i])
-            Guarded(listener->m_self->Type().Name(), [&] { visit(*listener); });
+        if (VisibilityListener* listener = listeners[i])
+            CatchAndLog(listener->m_self->Type().Name(), [&] { visit(*listener); });
     }
 }
 
-void SightListener::Join(Component& self) {
+void VisibilityListener::Join(Component& self) {
     m_self = &self;
     Listeners().push_back(this);
 }
 
-void SightListener::Leave() {
-    // Its place stays empty, since somebody may be going through the list.
+void VisibilityListener::Leave() {
+    // Keep the slot and set it to null, since ForEachListener() may be iterating over the list.
     const auto found = std::ranges::find(Listeners(), this);
     if (found != Listeners().end()) *found = nullptr;
-    if (std::exchange(m_visible, false)) Guarded(m_self->Type().Name(), [&] { OnBecameInvisible(); });
+    if (std::exchange(m_visible, false)) CatchAndLog(m_self->Type().Name(), [&] { OnBecameInvisible(); });
 }
 
-bool SightListener::IsSeen(std::span<const Plane> view, uint32_t layers) const {
+bool VisibilityListener::IsSeen(std::span<const Plane> view, uint32_t layers) const {
     const SceneObject& object = m_self->Owner();
     if (!(layers >> object.Layer() & 1)) return false;
     const auto renderer = object.GetComponent<Renderer>();
     return renderer && renderer->ActiveAndEnabled() && renderer->Mesh() &&
-           renderer->WorldBounds().Reaches(view);
+           renderer->WorldBounds().Intersects(view);
 }
 
-void SightListener::Look() {
+void VisibilityListener::UpdateVisibility() {
     if (Listeners().empty()) return;
     std::erase(Listeners(), nullptr);
     static std::vector<std::pair<Frustum, uint32_t>>& views = *new std::vector<std::pair<Frustum, uint32_t>>;
     views.clear();
     for (const Camera* camera : DrawWorld::Get().cameras)
         views.emplace_back(camera->FrustumPlanes(), camera->cullingMask & ~camera->shadowMask);
-    Each([](SightListener& listener) {
+    ForEachListener([](VisibilityListener& listener) {
         const bool visible = std::ranges::any_of(
             views, [&](const auto& view) { return listener.IsSeen(view.first, view.second); });
         if (std::exchange(listener.m_visible, visible) == visible) return;
@@ -69,20 +69,20 @@ void SightListener::Look() {
     });
 }
 
-void SightListener::TellBeforeDrawn(Camera& camera, const View& view) {
+void VisibilityListener::NotifyBeforeDrawn(Camera& camera, const View& view) {
     if (Listeners().empty()) return;
-    const Frustum planes = PlanesOf(view.projection * view.view);
-    Each([&](SightListener& listener) {
+    const Frustum planes = ExtractFrustum(view.projection * view.view);
+    ForEachListener([&](VisibilityListener& listener) {
         if (listener.IsSeen(planes, view.layers)) listener.OnBeforeDrawn(camera);
     });
 }
 
-void SightListener::TellSceneDrawn(Camera& camera) {
-    Each([&](SightListener& listener) { listener.OnSceneDrawn(camera); });
+void VisibilityListener::NotifySceneDrawn(Camera& camera) {
+    ForEachListener([&](VisibilityListener& listener) { listener.OnSceneDrawn(camera); });
 }
 
 bool WasShown(const RenderTexture& picture) {
-    return picture.Created() && !GpuTexture::UseTarget(picture).unmixed;
+    return picture.Created() && !GpuTexture::PrepareTarget(picture).unresolved;
 }
 
 }  // namespace engine

@@ -12,53 +12,55 @@ class Camera;
 class RenderTexture;
 struct View;
 
-/// Hears of the work of the camera on its object.
+/// Callbacks for components on a camera's object, called whenever that camera draws.
 class CameraListener : public Listener {
 public:
-    /// Before the camera looks what is in view; it may still be moved.
+    /// Called before the camera determines what is in view. The camera may still be moved here.
     virtual void OnBeforeCulling() {}
     virtual void OnBeforeDrawing() {}
-    /// The picture is there, but no ImageHook has worked over it yet.
+    /// Called when everything is drawn, but before any ImageHook has processed the frame.
     virtual void OnAfterDrawing() {}
 };
 
-/// Hears, on any object, what cameras see. Counts from Join() to Leave(), which belong into OnJoin() and
-/// OnLeave().
+/// Tells a component when its object becomes visible or invisible, and when cameras draw. Call Join() in the
+/// component's OnJoin(), and Leave() in its OnLeave().
 ///
-/// An object is visible while the renderer on it lies in the view of an enabled camera, whether anybody looks
-/// at that camera's picture or not.
-class SightListener {
+/// An object is visible while its renderer is in the view of an enabled camera, even if that camera's frame
+/// isn't shown anywhere.
+class VisibilityListener {
 public:
-    virtual ~SightListener() = default;
+    virtual ~VisibilityListener() = default;
 
     virtual void OnBecameVisible() {}
     virtual void OnBecameInvisible() {}
-    /// A camera is about to draw the object's renderer.
+    /// Called when a camera is about to draw the object's renderer.
     virtual void OnBeforeDrawn(Camera& /*camera*/) {}
-    /// A camera has drawn all renderers. What is drawn now lies over them.
+    /// Called after a camera has drawn all renderers, even if this object isn't in its view. What you draw
+    /// here appears on top of the scene.
     virtual void OnSceneDrawn(Camera& /*camera*/) {}
 
     void Join(Component& self);
-    /// One that is visible becomes invisible.
+    /// Stops the callbacks. If the object is visible at this moment, calls OnBecameInvisible() a last time.
     void Leave();
 
-    // --- For the engine
+    // --- Called by the engine only
 
-    /// Once a frame: finds out who has become visible and who has ceased to be.
-    static void Look();
-    static void TellBeforeDrawn(Camera& camera, const View& view);
-    static void TellSceneDrawn(Camera& camera);
+    /// Calls the listeners whose objects have become visible or invisible. Runs once a frame.
+    static void UpdateVisibility();
+    static void NotifyBeforeDrawn(Camera& camera, const View& view);
+    static void NotifySceneDrawn(Camera& camera);
 
 private:
     template <typename Visit>
-    static void Each(const Visit& visit);
+    static void ForEachListener(const Visit& visit);
     bool IsSeen(std::span<const Plane> view, uint32_t layers) const;
 
     Ref<Component> m_self;
     bool m_visible = false;
 };
 
-/// Whether anything was drawn with the picture since something was last drawn into it.
+/// Returns true if the texture has been read since something was last drawn into it. That mostly means that
+/// it was shown.
 bool WasShown(const RenderTexture& picture);
 
 }  // namespace engine

@@ -11,7 +11,8 @@ namespace engine {
 
 namespace {
 
-/// The squared distances to many planes at once, each weighted by its triangle's size.
+/// Quadric error metric: stores many planes in a few sums, from which ErrorAt() calculates a point's squared
+/// distance to them. Each plane has a weight, such as the area of its triangle.
 struct Quadric {
     double xx = 0, xy = 0, xz = 0, yy = 0, yz = 0, zz = 0, x = 0, y = 0, z = 0, rest = 0, weight = 0;
 
@@ -24,8 +25,8 @@ struct Quadric {
         xx += o.xx, xy += o.xy, xz += o.xz, yy += o.yy, yz += o.yz, zz += o.zz;
         x += o.x, y += o.y, z += o.z, rest += o.rest, weight += o.weight;
     }
-    /// The mean squared distance of a point to the planes.
-    float At(Vector3 p) const {
+    /// Returns the weighted mean of the squared distances from `p` to the planes.
+    float ErrorAt(Vector3 p) const {
         const double px = p.x, py = p.y, pz = p.z;
         const double sum = xx * px * px + yy * py * py + zz * pz * pz + rest +
                            2 * (xy * px * py + xz * px * pz + yz * py * pz + x * px + y * py + z * pz);
@@ -33,13 +34,14 @@ struct Quadric {
     }
 };
 
-/// What a vertex shows beside its place. Squared distances say how much a change catches the eye: one of 1
-/// that moves by a metre costs as much as a surface that does. Colours count more, for eyes, stripes and
-/// collars.
+/// The appearance of a vertex: its normal, colour and texture coordinates, each multiplied by a weight. The
+/// more two vertices differ in appearance, the more it costs to move one onto the other. With a
+/// SquaredDistance() of 1, moving a vertex by one metre along the surface costs as much as moving the surface
+/// itself by one metre. Colours have the highest weight, to preserve eyes, stripes and collars.
 struct Look {
     std::array<float, 9> parts{};
 
-    static Look Of(const FineLevel& fine, uint32_t vertex) {
+    static Look FromVertex(const FineLevel& fine, uint32_t vertex) {
         const Vector3 normal = fine.normals[vertex] * 0.14f;
         Look look{{normal.x, normal.y, normal.z}};
         if (fine.colours.size() == fine.vertices.size()) {
@@ -62,11 +64,14 @@ struct Look {
     }
 };
 
-/// Corners of a triangle, by their numbers in the simplifier.
+/// The corners of a triangle, as indices into Simplifier's vertex lists.
 using Corners = std::array<uint32_t, 3>;
 
-/// Moves corners onto their neighbours, the cheapest first. A place may have several vertices: one for each
-/// side of an edge of colour or light.
+/// Simplifies a mesh by moving vertices onto neighbouring ones. Begins with the cheapest moves: those that
+/// change the mesh's appearance the least.
+///
+/// Where colours or normals change abruptly, several vertices have the same position. All vertices at one
+/// position together are called a "place". Its number is the index of one of them.
 class Simplifier {
 public:
     explicit Simplifier(const FineLevel& fine) : m_vertices(fine.indices.begin(), fine.indices.end()) {
@@ -75,25 +80,25 @@ public:
         m_vertices.erase(std::unique(m_vertices.begin(), m_vertices.end()), m_vertices.end());
         for (const uint32_t vertex : m_vertices) {
             m_positions.push_back(fine.vertices[vertex]);
-            m_looks.push_back(Look::Of(fine, vertex));
+            m_looks.push_back(Look::FromVertex(fine, vertex));
         }
-        FindPlaces();
+        GroupByPosition();
         const auto number = [&](uint32_t vertex) {
             return static_cast<uint32_t>(std::ranges::lower_bound(m_vertices, vertex) - m_vertices.begin());
         };
         for (size_t i = 0; i + 2 < indices.size(); i += 3)
             m_triangles.push_back({number(indices[i]), number(indices[i + 1]), number(indices[i + 2])});
-        DropFlat();
+        DropDegenerate();
         m_quadrics.resize(m_vertices.size());
         for (const Corners& triangle : m_triangles) AddPlane(triangle);
-        HoldBorders();
+        AddBorderPlanes();
         FindPieces();
     }
 
     size_t TriangleCount() const { return m_triangles.size(); }
 
     CoarseLevel Level() const {
-        // Of the worst move until now.
+        // The level's error is that of the worst move so far. `m_error` is squared.
         CoarseLevel level{std::sqrt(m_error), {}};
         level.indices.reserve(m_triangles.size() * 3);
         for (const Corners& triangle : m_triangles) {
@@ -102,11 +107,12 @@ public:
         return level;
     }
 
-    /// False when nothing can move any more.
-    bool Pass(size_t goal) {
-        // Where the cheap moves are forbidden ones, the dearer ones have their turn.
+    /// Runs one round of moves, which stops as soon as only `goal` triangles are left. Returns false if the
+    /// mesh can't be simplified any further.
+    bool ReduceTriangles(size_t goal) {
+        // If none of the cheapest moves is allowed, try more expensive ones.
         for (const size_t share : {6, 2, 1}) {
-            if (Pass(goal, share)) return true;
+            if (ReduceTriangles(goal, share)) return true;
         }
         return false;
     }
@@ -114,8 +120,8 @@ public:
 private:
     static constexpr uint32_t None = UINT32_MAX;
 
-    /// Each place moves or receives at most once.
-    bool Pass(size_t goal, size_t share) {
+    /// Tries only the cheapest moves, about 1/`share` of all. No vertex takes part in more than one move.
+    bool ReduceTriangles(size_t goal, size_t share) {
         FindNeighbours();
         std::vector<bool> settled(m_vertices.size());
         std::vector<uint32_t> becomes(m_vertices.size());
@@ -127,9 +133,10 @@ private:
             if (m_triangles.size() - moved * 2 <= goal) break;
             const uint32_t from = m_places[move.from], to = m_places[move.to];
             if (settled[from] || settled[to]) continue;
-            const float cost = std::max(move.cost, CostOfTear(from, to));
-            if (cost > moves.back().cost || Flips(from, to)) continue;
-            // Its neighbours stay, or the look at what flips would be out of date.
+            const float cost = std::max(move.cost, SeamCost(from, to));
+            if (cost > moves.back().cost || BreaksSurface(from, to)) continue;
+            // Don't move the neighbours in this round, since BreaksSurface() has checked the move against
+            // their positions.
             for (const uint32_t triangle : TrianglesAt(from)) {
                 for (const uint32_t corner : m_triangles[triangle]) {
                     settled[m_places[corner]] = true;
@@ -143,8 +150,9 @@ private:
         for (Corners& triangle : m_triangles) {
             for (uint32_t& corner : triangle) corner = becomes[corner];
         }
-        DropFlat();
-        // What is no larger than the moves until now goes at no cost.
+        DropDegenerate();
+        // Also remove separate pieces of the mesh that cost no more than the worst move so far. If no vertex
+        // could be moved, the limit is the cost of the most expensive move that was tried.
         return DropPieces(moved > 0 ? m_error : moves.back().cost, goal) || moved > 0;
     }
 
@@ -153,8 +161,8 @@ private:
         uint32_t from, to;
     };
 
-    void FindPlaces() {
-        // By bits: a damaged file may hold what is no number, which has no order.
+    void GroupByPosition() {
+        // Compare the bits: damaged files may contain NaN, which has no order.
         const auto bits = [&](uint32_t vertex) {
             return std::bit_cast<std::array<uint32_t, 3>>(m_positions[vertex] + Vector3());
         };
@@ -167,26 +175,26 @@ private:
             m_places[sorted[i]] = same ? m_places[sorted[i - 1]] : sorted[i];
         }
     }
-    void DropFlat() {
+    void DropDegenerate() {
         std::erase_if(m_triangles, [&](const Corners& t) {
             const uint32_t a = m_places[t[0]], b = m_places[t[1]], c = m_places[t[2]];
             return a == b || b == c || c == a;
         });
     }
-    /// The normal, as long as the triangle is large.
-    Vector3 Across(const Corners& t) const {
+    /// Returns the triangle's normal, whose length is twice the triangle's area.
+    Vector3 AreaNormal(const Corners& t) const {
         return Cross(m_positions[t[1]] - m_positions[t[0]], m_positions[t[2]] - m_positions[t[0]]);
     }
     void AddPlane(const Corners& triangle) {
-        const Vector3 across = Across(triangle);
+        const Vector3 across = AreaNormal(triangle);
         const float size = across.Length();
         if (!(size > 0)) return;
         for (const uint32_t corner : triangle)
             m_quadrics[m_places[corner]].AddPlane(across / size, m_positions[triangle[0]], size);
     }
 
-    /// Planes that stand upright on open edges keep them in place.
-    void HoldBorders() {
+    /// Keeps open borders in place, by adding a plane along each border edge, perpendicular to its triangle.
+    void AddBorderPlanes() {
         struct Edge {
             uint32_t from, to, triangle;
             std::pair<uint32_t, uint32_t> Ends() const { return std::minmax(from, to); }
@@ -202,7 +210,7 @@ private:
             if (next - i > 1) continue;
             const Edge& edge = edges[i];
             const Vector3 along = m_positions[edge.to] - m_positions[edge.from];
-            const Vector3 out = Cross(along, Across(m_triangles[edge.triangle])).Normalised();
+            const Vector3 out = Cross(along, AreaNormal(m_triangles[edge.triangle])).Normalised();
             for (const uint32_t place : {edge.from, edge.to})
                 m_quadrics[place].AddPlane(out, m_positions[edge.from], along.SquaredLength() * 4);
         }
@@ -224,10 +232,12 @@ private:
         return std::span(m_around).subspan(m_first[place], m_first[place + 1] - m_first[place]);
     }
 
-    /// The cheapest first. The dearer ones wait for the next pass, when others may have become cheaper.
+    /// Returns the cheapest moves, about 1/`share` of all, sorted by cost. The more expensive ones are left
+    /// for the next round, because their costs may have changed by then.
     std::vector<Move> CheapMoves(size_t share) const {
         std::vector<Move> moves;
-        // The triangle on the edge's other side brings the way back.
+        // Add each edge in one direction only. The triangle on the other side of the edge adds the opposite
+        // direction.
         for (const Corners& t : m_triangles) {
             for (size_t i = 0; i < 3; ++i)
                 moves.push_back({CostOf(t[i], t[(i + 1) % 3]), t[i], t[(i + 1) % 3]});
@@ -243,15 +253,16 @@ private:
     float CostOf(uint32_t from, uint32_t to) const {
         constexpr float Most = 1e30f;
         const float way = (m_positions[to] - m_positions[from]).SquaredLength();
-        const float cost =
-            m_quadrics[m_places[from]].At(m_positions[to]) + way * m_looks[from].SquaredDistance(m_looks[to]);
-        return cost < Most ? cost : Most;  // also when it is no number
+        const float cost = m_quadrics[m_places[from]].ErrorAt(m_positions[to]) +
+                           way * m_looks[from].SquaredDistance(m_looks[to]);
+        return cost < Most ? cost : Most;  // NaN becomes Most, too
     }
 
-    /// A triangle beside the move would show its back, or an open border would be drawn in.
-    bool Flips(uint32_t from, uint32_t to) const {
+    /// Returns true if the move would turn a neighbouring triangle over, or pull an open border inwards.
+    bool BreaksSurface(uint32_t from, uint32_t to) const {
         size_t shared = 0;
-        // Around a closed place each neighbour comes twice.
+        // XOR of all neighbours: 0 if triangles surround `from` completely, since each neighbour
+        // then occurs twice.
         uint32_t open = 0;
         for (const uint32_t number : TrianglesAt(from)) {
             const Corners& triangle = m_triangles[number];
@@ -267,15 +278,16 @@ private:
             }
             shared += vanishes;
             if (vanishes) continue;
-            const Vector3 before = Across(triangle), after = Across(moved);
+            const Vector3 before = AreaNormal(triangle), after = AreaNormal(moved);
             if (Dot(before, after) < 0.2f * before.Length() * after.Length()) return true;
         }
         return shared != (open == 0 ? 2 : 1);
     }
 
-    /// Where edges of colour, light or picture meet, places that slide along an edge cost nothing more. For
-    /// others a side takes room from another one.
-    float CostOfTear(uint32_t from, uint32_t to) const {
+    /// Returns the cost that a seam causes for a move. A seam is where colours, normals or texture
+    /// coordinates change abruptly. Moving vertices along the seam is cheap. Any other move stretches one
+    /// side of the seam over the other, and costs more the more the two sides differ.
+    float SeamCost(uint32_t from, uint32_t to) const {
         uint32_t sides[2] = {None, None};
         for (const uint32_t number : TrianglesAt(from)) {
             if (CornerAt(number, to) != None) sides[sides[0] == None ? 0 : 1] = CornerAt(number, from);
@@ -296,15 +308,16 @@ private:
         }
         return most * (m_positions[to] - m_positions[from]).SquaredLength();
     }
-    /// The triangle's vertex at that place.
+    /// Returns the triangle's corner at `place` (a position that several vertices can share), or None.
     uint32_t CornerAt(uint32_t triangle, uint32_t place) const {
         for (const uint32_t corner : m_triangles[triangle]) {
             if (m_places[corner] == place) return corner;
         }
         return None;
     }
-    /// The vertex at `to` that lies on the same side as this one, since a triangle has both; else the one
-    /// most like it.
+    /// Returns the vertex that replaces `vertex` when it's moved to the place `to`, a position that several
+    /// vertices can share. That's the one that shares a triangle with `vertex`, so both are on the same side
+    /// of a seam. If there is none, it's the one that looks most like `vertex`.
     uint32_t Counterpart(uint32_t vertex, uint32_t to) const {
         for (const uint32_t number : TrianglesAt(m_places[vertex])) {
             if (std::ranges::find(m_triangles[number], vertex) == m_triangles[number].end()) continue;
@@ -320,9 +333,8 @@ private:
         return nearest;
     }
 
-    // --- Pieces: what hangs together. Many things are made of boxes, which have no corner to spare but can
-    // go.
-
+    /// Finds the pieces, which are the connected parts of the mesh, and the cost of removing each one. Many
+    /// models are made of boxes, which can't be simplified but can be left out.
     void FindPieces() {
         m_pieces.resize(m_vertices.size());
         std::iota(m_pieces.begin(), m_pieces.end(), 0u);
@@ -353,11 +365,13 @@ private:
                                        boxes[place].high.y - boxes[place].low.y,
                                        boxes[place].high.z - boxes[place].low.z};
             std::ranges::sort(sides);
-            // A bar is seen as long as it is thick enough.
+            // The second-longest side decides how visible a piece is: even a long bar disappears at a
+            // distance if it's thin.
             m_pieceCosts[place] = 4 * sides[1] * sides[1];
         }
     }
-    /// The smallest, as long as there are too many triangles.
+    /// Removes whole pieces (connected parts of the mesh), the smallest first, until `goal` triangles are
+    /// left. Keeps pieces that cost more than `most`. Returns false if no piece was removed.
     bool DropPieces(float most, size_t goal) {
         if (m_triangles.size() <= goal) return false;
         const auto cost = [&](const Corners& triangle) {
@@ -376,18 +390,22 @@ private:
         return true;
     }
 
-    /// Of the mesh, in order; all else here counts along this list.
+    /// The mesh's vertices that are in use, in ascending order. All other vertex numbers in this class are
+    /// indices into this list.
     std::vector<uint32_t> m_vertices;
     std::vector<Vector3> m_positions;
     std::vector<Look> m_looks;
-    /// For each vertex the first one that stands at the same place.
+    /// For each vertex, its place: the vertex that represents all vertices at the same position.
     std::vector<uint32_t> m_places;
     std::vector<Corners> m_triangles;
     std::vector<Quadric> m_quadrics;
-    /// For each place one that stands for its piece, and there what it costs to leave that out.
+    /// A piece is a connected part of the mesh, and is represented by one of its places. `m_pieces`: for each
+    /// place, the one that represents its piece. `m_pieceCosts`: the cost of removing a piece, at the index
+    /// of the place that represents it.
     std::vector<uint32_t> m_pieces;
     std::vector<float> m_pieceCosts;
-    /// The triangles around each place.
+    /// `m_around`: the triangles around each place, one place after the other. `m_first`: for each place,
+    /// where its triangles begin in `m_around`.
     std::vector<uint32_t> m_first, m_around;
     float m_error = 0;
 };
@@ -403,7 +421,7 @@ std::vector<CoarseLevel> MakeCoarseLevels(const FineLevel& fine) {
     Simplifier simplifier(fine);
     const auto next = [&] { return simplifier.TriangleCount() * 2 / 3; };
     for (size_t goal = next(); goal >= Few; goal = next()) {
-        while (simplifier.TriangleCount() > goal && simplifier.Pass(goal)) {
+        while (simplifier.TriangleCount() > goal && simplifier.ReduceTriangles(goal)) {
         }
         if (simplifier.TriangleCount() > goal * 5 / 4 || simplifier.TriangleCount() == 0) break;
         levels.push_back(simplifier.Level());

@@ -11,14 +11,15 @@ namespace engine {
 
 class Mesh;
 
-/// A sub-mesh's triangles once more: fewer, over the same vertices, for where nobody can tell.
+/// A level of detail of a sub-mesh: fewer triangles over the same vertices, for drawing at a distance.
 struct CoarseLevel {
-    /// How far the surface and what is painted on it have moved, in the mesh's own units.
+    /// Largest distance by which this level moves the surface, its colours or its texture, in the mesh's
+    /// units.
     float error;
     std::vector<uint32_t> indices;
 };
 
-/// What there is to simplify. Colours and coordinates may be missing.
+/// Input of MakeCoarseLevels(). Colours and texture coordinates may be empty.
 struct FineLevel {
     std::span<const Vector3> vertices, normals;
     std::span<const Colour> colours;
@@ -26,8 +27,9 @@ struct FineLevel {
     std::span<const uint32_t> indices;
 };
 
-/// From fine to coarse, each with about two thirds of the triangles of the one before; none where there is
-/// little to leave out. Needs normals. Takes a few milliseconds for a thousand triangles, on any thread.
+/// Returns levels of detail from fine to coarse, each with about two thirds of the previous one's triangles.
+/// The result is empty if little can be left out, or if there are no normals. Takes a few milliseconds for a
+/// thousand triangles, and can run on any thread.
 std::vector<CoarseLevel> MakeCoarseLevels(const FineLevel& fine);
 std::vector<CoarseLevel> MakeCoarseLevels(const Mesh& mesh, size_t subMesh);
 

@@ -25,13 +25,15 @@ std::deque<Pooled>& Pool() {
 
 }  // namespace
 
-/// Carries out commands one by one.
+/// Visitor that runs the commands of a buffer.
 class CommandRunner {
 public:
     void operator()(const CommandBuffer::RequestCommand& c) const {
-        Temporaries::Current().Request(c.name, c.description, c.filter);
+        TemporaryTextures::Current().Request(c.name, c.description, c.filter);
     }
-    void operator()(const CommandBuffer::ReleaseCommand& c) const { Temporaries::Current().Release(c.name); }
+    void operator()(const CommandBuffer::ReleaseCommand& c) const {
+        TemporaryTextures::Current().Release(c.name);
+    }
 
     void operator()(const CommandBuffer::TargetCommand& c) const {
         const Asset<RenderTexture> target = TargetOf(c.target);
@@ -50,7 +52,7 @@ public:
         const Asset<RenderTexture> target = TargetOf(c.destination);
         if (!target) return;
         RenderTexture::SetActive(target);
-        DrawFullScreen(source.Get(), *target, c.material ? *c.material : CopyMaterial(), c.pass);
+        DrawFullScreen(source.Get(), *target, c.material ? *c.material : BlitMaterial(), c.pass);
     }
     void operator()(const CommandBuffer::MeshCommand& c) const {
         const Asset<RenderTexture> target = TargetOf(TargetHandle::Place::Active);
@@ -61,7 +63,8 @@ public:
     void operator()(const CommandBuffer::CopyCommand& c) const {
         const Asset<Texture> source = TextureOf(c.source), destination = TextureOf(c.destination);
         if (!source || !destination) return;
-        const GpuTexture &from = GpuTexture::Use(source.Get()), &to = GpuTexture::Use(destination.Get());
+        const GpuTexture &from = GpuTexture::Prepare(source.Get()),
+                         &to = GpuTexture::Prepare(destination.Get());
         gl.CopyImageSubData(from.name, from.target, 0, 0, 0, 0, to.name, to.target, c.mip, 0, 0, 0,
                             source->Width(), source->Height(), 1);
     }
@@ -78,7 +81,7 @@ public:
     void operator()(const CommandBuffer::DispatchCommand& c) const {
         c.shader->Dispatch(c.kernel, c.x, c.y, c.z);
     }
-    void operator()(const CommandBuffer::SampleCommand& c) const {
+    void operator()(const CommandBuffer::DebugGroupCommand& c) const {
         if (c.begins)
             gl.PushDebugGroup(GL_DEBUG_SOURCE_APPLICATION, 0, -1, c.name.c_str());
         else
@@ -86,16 +89,16 @@ public:
     }
 
 private:
-    /// None for a name that nobody holds: it reads black.
+    /// Returns the texture that the handle stands for, or null if there is none. Shaders read null as black.
     static Asset<Texture> TextureOf(const TargetHandle& handle) {
-        if (const auto* texture = std::get_if<Asset<Texture>>(&handle.What())) return *texture;
-        if (const auto* name = std::get_if<PropertyName>(&handle.What())) {
-            const Asset<RenderTexture>* held = Temporaries::Current().Find(*name);
+        if (const auto* texture = std::get_if<Asset<Texture>>(&handle.Value())) return *texture;
+        if (const auto* name = std::get_if<PropertyName>(&handle.Value())) {
+            const Asset<RenderTexture>* held = TemporaryTextures::Current().Find(*name);
             return held ? Asset<Texture>(*held) : ShaderGlobals().GetTexture(*name);
         }
-        switch (std::get<TargetHandle::Place>(handle.What())) {
+        switch (std::get<TargetHandle::Place>(handle.Value())) {
             case TargetHandle::Place::Camera:
-                return CameraFrame::Current() ? CameraFrame::Current()->Colour() : Screen();
+                return CameraFrame::Current() ? CameraFrame::Current()->ColourTarget() : Screen();
             case TargetHandle::Place::Active:
                 return RenderTexture::Active() ? RenderTexture::Active() : Screen();
             case TargetHandle::Place::Screen:
@@ -109,7 +112,7 @@ private:
     }
 };
 
-CommandBuffer& CommandBuffer::Take(const std::string& name) {
+CommandBuffer& CommandBuffer::TakeFromPool(const std::string& name) {
     for (Pooled& pooled : Pool()) {
         if (pooled.taken) continue;
         pooled.taken = true;
@@ -119,7 +122,7 @@ CommandBuffer& CommandBuffer::Take(const std::string& name) {
     return Pool().emplace_back(Pooled{CommandBuffer(name), true}).buffer;
 }
 
-void CommandBuffer::GiveBack(CommandBuffer& buffer) {
+void CommandBuffer::ReturnToPool(CommandBuffer& buffer) {
     buffer.Reset();
     for (Pooled& pooled : Pool()) {
         if (&pooled.buffer == &buffer) pooled.taken = false;
@@ -139,18 +142,19 @@ void CommandBuffer::SetTarget(const TargetHandle& target, bool keep) {
 void CommandBuffer::Clear(bool depth, bool colour, Colour value) {
     m_commands.emplace_back(ClearCommand{depth, colour, value});
 }
-void CommandBuffer::Draw(const TargetHandle& source, const TargetHandle& destination) {
+void CommandBuffer::DrawTexture(const TargetHandle& source, const TargetHandle& destination) {
     m_commands.emplace_back(DrawCommand{source, destination, nullptr, 0});
 }
-void CommandBuffer::Draw(const TargetHandle& source, const TargetHandle& destination,
-                         const Asset<Material>& material, int pass) {
+void CommandBuffer::DrawTexture(const TargetHandle& source, const TargetHandle& destination,
+                                const Asset<Material>& material, int pass) {
     m_commands.emplace_back(DrawCommand{source, destination, material, pass});
 }
 void CommandBuffer::DrawMesh(const Asset<Mesh>& mesh, const Matrix& place, const Asset<Material>& material,
                              size_t subMesh, int pass) {
     m_commands.emplace_back(MeshCommand{mesh, place, material, subMesh, pass});
 }
-void CommandBuffer::Copy(const TargetHandle& source, const TargetHandle& destination, int destinationMip) {
+void CommandBuffer::CopyTexture(const TargetHandle& source, const TargetHandle& destination,
+                                int destinationMip) {
     m_commands.emplace_back(CopyCommand{source, destination, destinationMip});
 }
 void CommandBuffer::SetGlobalTexture(PropertyName global, const TargetHandle& texture) {
@@ -169,11 +173,11 @@ void CommandBuffer::SetBuffer(const Asset<ComputeShader>& shader, PropertyName b
 void CommandBuffer::Dispatch(const Asset<ComputeShader>& shader, int kernel, int x, int y, int z) {
     m_commands.emplace_back(DispatchCommand{shader, kernel, x, y, z});
 }
-void CommandBuffer::BeginSample(const std::string& sample) {
-    m_commands.emplace_back(SampleCommand{sample, true});
+void CommandBuffer::BeginDebugGroup(const std::string& group) {
+    m_commands.emplace_back(DebugGroupCommand{group, true});
 }
-void CommandBuffer::EndSample(const std::string& sample) {
-    m_commands.emplace_back(SampleCommand{sample, false});
+void CommandBuffer::EndDebugGroup(const std::string& group) {
+    m_commands.emplace_back(DebugGroupCommand{group, false});
 }
 
 void CommandBuffer::Execute() const {

@@ -15,9 +15,11 @@ class ComputeBuffer;
 class ComputeShader;
 class Mesh;
 
-/// What a command works on: a texture, a name, or a place that is known only when the command runs.
+/// The source or destination of a command: a texture, the name of a texture, or a place such as the screen.
+/// Names and places are looked up when the command runs.
 ///
-/// A name means the temporary of that name in the camera's frame, else the global texture, else black.
+/// Names are looked up first among the temporary textures of the camera's frame, then among the global shader
+/// values. If there is no such texture, shaders read black.
 class TargetHandle {
 public:
     enum class Place { None, Screen, Camera, Active };
@@ -30,72 +32,75 @@ public:
     TargetHandle(Asset<RenderTexture> texture) : m_what(Asset<Texture>(texture)) {}
     TargetHandle(Place place) : m_what(place) {}
 
-    /// False for a handle that was never given anything.
+    /// Returns false for a handle without a value. A null texture counts as a value.
     explicit operator bool() const { return *this != TargetHandle(); }
     bool operator==(const TargetHandle&) const = default;
 
-    const std::variant<Place, PropertyName, Asset<Texture>>& What() const { return m_what; }
+    const std::variant<Place, PropertyName, Asset<Texture>>& Value() const { return m_what; }
 
 private:
     std::variant<Place, PropertyName, Asset<Texture>> m_what = Place::None;
 };
 
-/// A list of drawing commands, written first and carried out at once and in order by Execute().
+/// A list of drawing commands, which Execute() runs in order.
 ///
-/// Names, textures and materials' values are looked up when a command runs. What changes between two draws of
-/// one buffer has to be a command too: use SetGlobalTexture(), never the material.
+/// Names, textures and the values of materials are looked up when a command runs, not when it's added. If a
+/// value has to change between two draws, add a command such as SetGlobalTexture(). Changing the material
+/// instead would affect both draws.
 ///
-///     CommandBuffer& commands = CommandBuffer::Take("Blur");
+///     CommandBuffer& commands = CommandBuffer::TakeFromPool("Blur");
 ///     commands.RequestTemporary("_Small", half);
-///     commands.Draw(renderer.ColourTarget(), "_Small", material, 0);
+///     commands.DrawTexture(renderer.ColourTarget(), "_Small", material, 0);
 ///     context.Execute(commands);
-///     CommandBuffer::GiveBack(commands);
+///     CommandBuffer::ReturnToPool(commands);
 class CommandBuffer {
 public:
     explicit CommandBuffer(std::string name = {}) : name(std::move(name)) {}
 
-    /// An empty one from the pool.
-    static CommandBuffer& Take(const std::string& name);
-    static void GiveBack(CommandBuffer& buffer);
+    /// Returns an empty buffer from a pool. Hand it back with ReturnToPool().
+    static CommandBuffer& TakeFromPool(const std::string& name);
+    static void ReturnToPool(CommandBuffer& buffer);
 
     std::string name;
 
-    /// A cleared texture that the frame's later commands and all shaders find by this name. Asking for a held
-    /// name replaces it.
+    /// Creates a cleared temporary texture. Until it's released, commands and shaders can use it by this
+    /// name. Replaces an earlier temporary texture of the same name.
     void RequestTemporary(PropertyName name, const TextureDescription& description,
                           TextureFilter filter = TextureFilter::Bilinear);
-    /// A name that isn't held is no mistake. What is never released goes back at the end of the camera's
-    /// frame.
+    /// Releases a temporary texture, or does nothing if there is none of that name. Textures that render
+    /// passes don't release go back to the pool after the frame's last pass, before any ImageHook runs.
     void ReleaseTemporary(PropertyName name);
 
-    /// `keep` false says that the old content doesn't matter.
+    /// Sets the texture that later commands draw into. Pass false as `keep` if its old content isn't needed.
     void SetTarget(const TargetHandle& target, bool keep = true);
     void Clear(bool depth, bool colour, Colour value = Colour::Clear());
 
-    /// Over the whole destination, which stays the target. Source and destination always differ.
-    void Draw(const TargetHandle& source, const TargetHandle& destination);
-    void Draw(const TargetHandle& source, const TargetHandle& destination, const Asset<Material>& material,
-              int pass = 0);
+    /// Draws the source over the whole destination, which also becomes the target of later commands. Source
+    /// and destination must be different textures.
+    void DrawTexture(const TargetHandle& source, const TargetHandle& destination);
+    void DrawTexture(const TargetHandle& source, const TargetHandle& destination,
+                     const Asset<Material>& material, int pass = 0);
     void DrawMesh(const Asset<Mesh>& mesh, const Matrix& place, const Asset<Material>& material,
                   size_t subMesh = 0, int pass = 0);
-    /// Texel by texel into one of the destination's sizes; both sides have equal size and format.
-    void Copy(const TargetHandle& source, const TargetHandle& destination, int destinationMip = 0);
+    /// Copies the pixels of the source into a mip level of the destination. The source must have the size of
+    /// that level and the format of the destination.
+    void CopyTexture(const TargetHandle& source, const TargetHandle& destination, int destinationMip = 0);
 
     void SetGlobalTexture(PropertyName name, const TargetHandle& texture);
     void SetGlobalVector(PropertyName name, Vector4 value);
 
-    // For kernels; see Compute.h.
+    // The next three functions are for compute shaders; see Compute.h.
     void SetValues(const Asset<ComputeShader>& shader, const ShaderValues& values);
     void SetBuffer(const Asset<ComputeShader>& shader, PropertyName name, const Asset<ComputeBuffer>& buffer);
     void Dispatch(const Asset<ComputeShader>& shader, int kernel, int x, int y = 1, int z = 1);
 
-    /// Names a stretch of commands for debuggers; stretches nest.
-    void BeginSample(const std::string& sample);
-    void EndSample(const std::string& sample);
+    /// Starts a named group of commands, which graphics debuggers show. Groups can be nested.
+    void BeginDebugGroup(const std::string& group);
+    void EndDebugGroup(const std::string& group);
 
     void Reset() { m_commands.clear(); }
     size_t Count() const { return m_commands.size(); }
-    /// Carries out all commands inside the call, and keeps them.
+    /// Runs all commands immediately, and keeps them in the buffer.
     void Execute() const;
 
 private:
@@ -154,13 +159,14 @@ private:
         Asset<ComputeShader> shader;
         int kernel, x, y, z;
     };
-    struct SampleCommand {
+    struct DebugGroupCommand {
         std::string name;
         bool begins;
     };
-    using Command = std::variant<RequestCommand, ReleaseCommand, TargetCommand, ClearCommand, DrawCommand,
-                                 MeshCommand, CopyCommand, GlobalTextureCommand, GlobalVectorCommand,
-                                 ComputeValuesCommand, ComputeBufferCommand, DispatchCommand, SampleCommand>;
+    using Command =
+        std::variant<RequestCommand, ReleaseCommand, TargetCommand, ClearCommand, DrawCommand, MeshCommand,
+                     CopyCommand, GlobalTextureCommand, GlobalVectorCommand, ComputeValuesCommand,
+                     ComputeBufferCommand, DispatchCommand, DebugGroupCommand>;
 
     std::vector<Command> m_commands;
 };

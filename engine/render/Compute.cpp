@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "engine/base/Log.h"
-#include "engine/render/frame/MaterialDraw.h"
+#include "engine/render/frame/PreparedMaterial.h"
 #include "engine/render/gpu/Context.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuTexture.h"
@@ -61,7 +61,7 @@ void ComputeBuffer::SetCounter(uint32_t count) {
     WriteBuffer(m_counter, std::as_bytes(std::span(&count, 1)));
 }
 
-void ComputeBuffer::CopyCounter(const ComputeBuffer& target, size_t place) const {
+void ComputeBuffer::CopyCounterTo(const ComputeBuffer& target, size_t place) const {
     if (m_counter == 0 || place + sizeof(uint32_t) > target.m_count * target.m_stride) return;
     gl.BindBuffer(GL_COPY_READ_BUFFER, m_counter);
     gl.BindBuffer(GL_COPY_WRITE_BUFFER, target.m_name);
@@ -103,29 +103,31 @@ void ComputeShader::SetValues(const ShaderValues& values) {
 
 void ComputeShader::Dispatch(int kernel, int x, int y, int z) {
     if (!gl.DispatchCompute || kernel < 0 || kernel >= m_shader->PassCount()) return;
-    MaterialDraw::Use use;
-    use.program = m_shader->Source().Use(static_cast<size_t>(kernel), 0);
-    if (!use.program) return;
-    // Textures are brought up to date before the program is set: that may take drawing.
+    PreparedMaterial::Pass pass;
+    pass.program = m_shader->Source().ProgramFor(static_cast<size_t>(kernel), 0);
+    if (!pass.program) return;
+    // Bring the textures up to date: upload changes, resolve samples and update mip levels.
     for (const Entry& entry : Entries()) {
-        if (entry.kind == Kind::Texture) GpuTexture::Use(TextureOf(entry).Get());
+        if (entry.kind == Kind::Texture) GpuTexture::Prepare(TextureOf(entry).Get());
     }
-    gpuState.UseProgram(use.program->name);
-    GiveBlock(use, m_shader->Defaults());
-    GiveBlock(use, *this);
-    for (const Program::Binding& image : use.program->images) {
+    gpuState.UseProgram(pass.program->name);
+    UploadBlock(pass, m_shader->Defaults());
+    UploadBlock(pass, *this);
+    for (const Program::Binding& image : pass.program->images) {
         const Asset<Texture> texture = GetTexture(image.name);
         if (!texture)
-            return LogError("{0} writes {1}, which is missing", m_shader->Name(), image.name.Text());
-        gl.BindImageTexture(image.place, GpuTexture::Use(texture.Get()).name, 0, GL_FALSE, 0, GL_READ_WRITE,
-                            FormatOf(texture->Format()).stored);
+            return LogError("The compute shader {0} needs the texture {1}, which isn't set", m_shader->Name(),
+                            image.name.Text());
+        gl.BindImageTexture(image.place, GpuTexture::Prepare(texture.Get()).name, 0, GL_FALSE, 0,
+                            GL_READ_WRITE, ToGlFormat(texture->Format()).stored);
     }
-    for (const Program::Binding& block : use.program->buffers) {
+    for (const Program::Binding& block : pass.program->buffers) {
         const auto found = std::ranges::find_if(m_buffers, [&](const auto& buffer) {
             return buffer.first == block.name || buffer.first.Text() + "Counter" == block.name.Text();
         });
         if (found == m_buffers.end() || !found->second)
-            return LogError("{0} uses {1}, which is missing", m_shader->Name(), block.name.Text());
+            return LogError("The compute shader {0} needs the buffer {1}, which isn't set", m_shader->Name(),
+                            block.name.Text());
         const ComputeBuffer& buffer = *found->second;
         gl.BindBufferBase(GL_SHADER_STORAGE_BUFFER, block.place,
                           found->first == block.name ? buffer.m_name : buffer.m_counter);

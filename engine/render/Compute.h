@@ -9,16 +9,17 @@
 
 namespace engine {
 
-/// Elements on the graphics card that kernels read and write.
+/// An array on the graphics card that compute shaders read and write.
 ///
-/// Has nothing without a graphics card. An appending buffer counts in a second block what kernels add to it:
+/// Stores nothing if there is no graphics card. With `appends`, it also has a counter for elements that the
+/// shader appends. In the shader, the counter is a block of its own, whose name ends with "Counter":
 ///
 ///     layout(std430, binding = 0) buffer _Found { uint found[]; };
 ///     layout(std430, binding = 1) buffer _FoundCounter { uint foundCount; };
 ///     ... found[atomicAdd(foundCount, 1u)] = index;
 class ComputeBuffer {
 public:
-    /// All zero at first. `stride` is the size of an element in bytes.
+    /// Creates `count` elements of `stride` bytes each, all zero.
     ComputeBuffer(size_t count, size_t stride, bool appends = false);
     ~ComputeBuffer();
     ComputeBuffer(const ComputeBuffer&) = delete;
@@ -26,21 +27,23 @@ public:
     size_t Count() const { return m_count; }
     size_t Stride() const { return m_stride; }
 
-    /// The first elements; what has no room is left out.
+    /// Replaces the first elements of the buffer. Elements that don't fit are ignored.
     template <typename T>
     void SetData(const std::vector<T>& elements) {
         Write(std::as_bytes(std::span(elements)));
     }
-    /// The first elements, as many as fit on both sides. Waits until the graphics card is done with them.
+    /// Copies the buffer's first elements into `elements`, until either of the two ends. Blocks until the
+    /// graphics card has finished writing to the buffer.
     template <typename T>
     void GetData(std::span<T> elements) const {
         Read(std::as_writable_bytes(elements));
     }
 
-    /// Of an appending buffer.
+    /// Sets the counter of a buffer that was created with `appends`.
     void SetCounter(uint32_t count);
-    /// To a place in another buffer, in bytes.
-    void CopyCounter(const ComputeBuffer& target, size_t place) const;
+    /// Copies the counter of a buffer that was created with `appends` into `target`, at the byte offset
+    /// `place`.
+    void CopyCounterTo(const ComputeBuffer& target, size_t place) const;
 
 private:
     friend class ComputeShader;
@@ -51,21 +54,22 @@ private:
     uint32_t m_name = 0, m_counter = 0;
 };
 
-/// A shader that calculates instead of drawing, with the values that its kernels read.
+/// A shader for calculations instead of drawing, with the values that it reads.
 ///
-/// Kernels are the shader's passes with a compute stage. Values, textures and buffers go by their names in
-/// the shader's text and stay from one dispatch to the next. A texture that a kernel writes is a render
+/// Each pass with a compute stage is a kernel. Values, textures and buffers are set by their names in the
+/// shader's text, and are kept from one dispatch to the next. A texture that a kernel writes must be a render
 /// texture with `randomWrite`.
 class ComputeShader : public ShaderValues {
 public:
     explicit ComputeShader(Asset<Shader> shader) : m_shader(std::move(shader)) {}
 
-    /// -1 when there is none of that name.
+    /// Returns -1 if there is no kernel of that name.
     int FindKernel(std::string_view name) const { return m_shader->FindPass(name); }
     void SetBuffer(PropertyName name, Asset<ComputeBuffer> buffer);
-    /// Puts all of these over its own.
+    /// Copies `values` into this shader, and overwrites values of the same name.
     void SetValues(const ShaderValues& values);
-    /// Runs so many groups, whose size the kernel says. What it writes is there for all that follows.
+    /// Runs x * y * z work groups; the kernel declares their size. Later draw calls and dispatches see the
+    /// results without further synchronisation.
     void Dispatch(int kernel, int x, int y = 1, int z = 1);
 
 private:

@@ -20,7 +20,7 @@ void CullingGroup::Update(std::span<const Sphere> spheres) {
         if (now == m_states[i]) continue;
         m_states[i] = now;
         if (changed) changed({i, now.visible, now.band});
-        // The one who hears of it may have forgotten everything.
+        // `changed` may have called Reset().
         if (m_states.size() != spheres.size()) return;
     }
 }

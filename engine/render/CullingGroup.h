@@ -13,27 +13,27 @@ struct Sphere {
     float radius = 0;
 };
 
-/// Watches spheres for somebody who draws coarser what is far away: which of them a camera has in view, and
-/// in which band of distances from a place each one lies. Tells only what changed.
+/// Calls `changed` for each sphere that enters or leaves the camera's view, or that moves into another band
+/// of distances from `reference`. Use it to draw distant objects in less detail, for example.
 class CullingGroup {
 public:
     struct Change {
         size_t sphere;
         bool visible;
-        /// 0 below the first limit.
+        /// Index of the band of distances in which the sphere lies; band 0 ends at the first of the `limits`.
         int band;
     };
     std::function<void(const Change&)> changed;
 
     Ref<Camera> camera;
     Ref<Transform> reference;
-    /// Where one band ends and the next begins, in rising order.
+    /// Distances at which one band ends and the next begins, in ascending order.
     std::vector<float> limits;
 
-    /// Looks at all spheres, once a frame. Without the camera nothing is told.
+    /// Checks all spheres. Call this once a frame. Does nothing while `camera` or `reference` is null.
     void Update(std::span<const Sphere> spheres);
-    /// All are news again: the numbers mean other spheres now.
-    void Forget() { m_states.clear(); }
+    /// Makes the next Update() report all spheres. Call this when their indices have changed.
+    void Reset() { m_states.clear(); }
 
 private:
     struct State {

@@ -53,7 +53,8 @@ struct QueuedEvent {
     std::weak_ptr<void> handle;
 };
 
-/// The connection stays for the whole process; Start() and Stop() only begin and end its use.
+/// The OpenGL context. The first Start() creates it. Stop() doesn't destroy it: it exists until the process
+/// ends.
 std::unique_ptr<GpuContext>& Context() {
     static std::unique_ptr<GpuContext>& context = *new std::unique_ptr<GpuContext>;
     return context;
@@ -61,8 +62,9 @@ std::unique_ptr<GpuContext>& Context() {
 
 bool g_running = false;
 bool g_everyFrame = false, g_covered = false;
-/// The world behind the UI, while the two come together only on the way to the window.
-Asset<RenderTexture>& World() {
+/// The world as the camera has drawn it, without the UI. The two are combined when the frame is sent to the
+/// window. Null if the screen's texture already contains both.
+Asset<RenderTexture>& WorldTexture() {
     static Asset<RenderTexture>& world = *new Asset<RenderTexture>;
     return world;
 }
@@ -70,7 +72,7 @@ std::function<void()> g_overlay;
 std::mutex g_eventMutex;
 std::vector<QueuedEvent> g_events, g_runningEvents;
 
-void FitScreen() {
+void ResizeScreenTexture() {
     int width = Settings::Get().width, height = Settings::Get().height;
     if (Context()->Window()) Context()->WindowSize(width, height);
     width = std::max(width, 1);
@@ -79,15 +81,15 @@ void FitScreen() {
     if (!screen)
         screen = Asset<RenderTexture>::Make(TextureDescription{.width = width, .height = height}, "Screen");
     else if (screen->Width() != width || screen->Height() != height) {
-        Context()->PassOn();
+        Context()->FinishShowing();
         screen->Resize({.width = width, .height = height});
     }
 }
 
 bool DrawsScreen(const Camera& camera) { return camera.ActiveAndEnabled() && !camera.target; }
 
-/// Whether one camera draws all of the world that the screen shows.
-bool HasOneWorld(const std::vector<Ref<Camera>>& cameras) {
+/// Returns true if a single camera draws everything that the screen shows behind the UI.
+bool OneCameraFillsScreen(const std::vector<Ref<Camera>>& cameras) {
     size_t count = 0;
     for (const Ref<Camera>& camera : cameras) {
         if (!DrawsScreen(*camera)) continue;
@@ -98,7 +100,9 @@ bool HasOneWorld(const std::vector<Ref<Camera>>& cameras) {
     return count == 1;
 }
 
-/// In the order of depth; equal ones as they were enabled. Cameras may come and go while others draw.
+/// Draws all enabled cameras, sorted by `depth`; cameras of equal depth in the order in which they were
+/// enabled. `screenToo`: false to skip cameras that draw to the screen. `shows`: true if the frame goes to a
+/// window. Cameras may be added and removed meanwhile.
 void DrawCameras(bool screenToo, bool shows) {
     static std::vector<Ref<Camera>>& cameras = *new std::vector<Ref<Camera>>;
     cameras.assign(DrawWorld::Get().cameras.begin(), DrawWorld::Get().cameras.end());
@@ -106,26 +110,27 @@ void DrawCameras(bool screenToo, bool shows) {
         for (size_t k = i; k > 0 && cameras[k]->depth < cameras[k - 1]->depth; --k)
             std::swap(cameras[k], cameras[k - 1]);
     }
-    CameraFrame::LeavePicture(screenToo && shows && Context()->JoinsPictures() && HasOneWorld(cameras));
+    CameraFrame::KeepPicture(screenToo && shows && Context()->DrawsUiSeparately() &&
+                             OneCameraFillsScreen(cameras));
     for (size_t i = 0; i < cameras.size(); ++i) {
         Camera* camera = cameras[i].Get();
         if (!camera || !camera->ActiveAndEnabled() || (!screenToo && !camera->target)) continue;
         const auto small = camera->GetComponent<SmallPicture>();
-        if (small && !small->TakesTurn(screenToo)) continue;
+        if (small && !small->ShouldDraw(screenToo)) continue;
         const auto eyes = camera->GetComponent<StereoView>();
         if (eyes && eyes->Enabled())
             eyes->Draw(*camera);
         else
             CameraFrame::Run(*camera);
     }
-    CameraFrame::LeavePicture(false);
+    CameraFrame::KeepPicture(false);
 }
 
 void DrawOverlay() {
     if (!g_overlay) return;
     const Asset<RenderTexture> active = RenderTexture::Active();
     RenderTexture::SetActive(nullptr);
-    Guarded("Overlay", g_overlay);
+    CatchAndLog("Overlay", g_overlay);
     RenderTexture::SetActive(active);
 }
 
@@ -137,86 +142,94 @@ void RunEvents() {
     if (g_runningEvents.empty()) return;
     for (const QueuedEvent& queued : g_runningEvents) {
         const std::shared_ptr<void> handle = queued.handle.lock();
-        if (handle) Guarded("Render event", [&] { queued.function(queued.event, handle.get()); });
+        if (handle) CatchAndLog("Render event", [&] { queued.function(queued.event, handle.get()); });
     }
     g_runningEvents.clear();
-    gpuState.Forget();
+    gpuState.Invalidate();
 }
 
-void JoinScreen() {
+void CombineWorldAndUi() {
     const Asset<RenderTexture> both =
         RenderTexture::GetTemporary({.width = Screen()->Width(), .height = Screen()->Height()});
-    DrawJoined(World().Get(), Screen(), *both);
+    DrawWorldAndUi(WorldTexture().Get(), Screen(), *both);
     RenderTexture::ReleaseTemporary(both);
 }
 
 void ShowScreen() {
     Context()->Show({.width = Screen()->Width(),
                      .height = Screen()->Height(),
-                     .framebuffer = GpuTexture::UseTarget(*Screen()).plainFramebuffer,
-                     .join = &JoinScreen});
-    gpuState.Forget();
+                     .framebuffer = GpuTexture::PrepareTarget(*Screen()).plainFramebuffer,
+                     .combine = &CombineWorldAndUi});
+    gpuState.Invalidate();
 }
 
-/// Behind a page the world is drawn now and then, so that all is ready when that goes.
-bool ShowsWorld() {
+/// Returns true if the cameras should draw the world to the screen in this frame. While a UI page covers the
+/// whole screen, they draw it only every 0.2 seconds. They don't stop completely, so that shaders, meshes and
+/// textures are ready when the page disappears.
+bool ShouldDrawWorld() {
     constexpr double Pause = 0.2;
     static double last = 0;
     static bool shown = false;
     const double now = Application::Get().clock.RealTime();
-    // From its end: the first picture of a new scene takes long.
+    // Measure the pause from the end of the last drawn frame, not from its start: the first frame of a new
+    // scene can take longer than the pause.
     if (shown) last = now;
     shown = !std::exchange(g_covered, false) || now < last || now - last > Pause;
     return shown;
 }
 
-/// For a window the world may stay apart from the screen's texture.
+/// Draws a frame. `screenToo`: false to draw only the cameras that draw into textures. `shows`: true to send
+/// the frame to the window; the screen's texture may then contain only the UI, see WorldTexture().
 void DrawFrame(bool screenToo, bool shows) {
     FreeDiscardedGpuObjects();
-    // Asked in every frame, since it forgets what the last one said. Without a camera the last picture stays.
-    const bool worldToo = ShowsWorld() && screenToo;
+    // Call ShouldDrawWorld() in every frame, because it resets what MarkScreenCovered() has set. `newWorld`:
+    // false if no camera draws to the screen in this frame. The window then shows the last WorldTexture().
+    const bool worldToo = ShouldDrawWorld() && screenToo;
     const bool newWorld = worldToo && std::ranges::any_of(DrawWorld::Get().cameras, [](const Camera* camera) {
                               return DrawsScreen(*camera);
                           });
-    SwitchPipeline();
-    DrawWorld::Get().Refresh();
+    ApplyPipelineSettings();
+    DrawWorld::Get().UpdateRenderers();
     DrawCameras(worldToo, shows);
-    // From here on the last picture's parts change.
-    Context()->PassOn();
+    // Send the previous frame to the window first, because its textures are overwritten from here on.
+    Context()->FinishShowing();
     if (!shows || newWorld) {
-        RenderTexture::ReleaseTemporary(World());
-        World() = CameraFrame::TakePicture();
+        RenderTexture::ReleaseTemporary(WorldTexture());
+        WorldTexture() = CameraFrame::TakeKeptPicture();
     }
     if (screenToo) {
-        if (World()) ClearTarget(*Screen(), true, false, {0, 0, 0, 0});
+        if (WorldTexture()) ClearTarget(*Screen(), true, false, {0, 0, 0, 0});
         DrawOverlay();
         if (shows) ShowScreen();
     }
     RunEvents();
-    TidyTemporaries();
+    FreeIdleTextures();
 }
 
-/// Who hurries waits for no picture: the next one is drawn once the last is in the window, at the usual rate.
-bool GoesWithoutPicture() {
+/// Returns true if this frame shouldn't be drawn. Application::BoostFrameRate() removes the pauses between
+/// frames, to speed up work such as loading. Drawing all these frames would slow the work down again. So no
+/// more frames per second are drawn than usual, and none before the previous one has reached the window.
+bool ShouldSkipFrame() {
     const double pause = 1.0 / std::max(Settings::Get().fps, 1);
     static double last = 0;
     const double now = Application::Get().clock.RealTime();
-    if (Application::Get().Hurries() && (Context()->Busy() || (now >= last && now - last < pause)))
+    if (Application::Get().IsFrameRateBoosted() &&
+        (Context()->IsFramePending() || (now >= last && now - last < pause)))
         return true;
     last = now;
     return false;
 }
 
-void Step() {
+void DrawNextFrame() {
     if (!g_running) return;
-    SightListener::Look();
-    const bool seen = Context()->HasViewers();
-    if (seen && !g_everyFrame && GoesWithoutPicture()) {
+    VisibilityListener::UpdateVisibility();
+    const bool seen = Context()->IsWindowVisible();
+    if (seen && !g_everyFrame && ShouldSkipFrame()) {
         g_covered = false;
         return;
     }
     DrawFrame(seen || g_everyFrame, seen);
-    // Else a driver keeps all that was asked of it until a picture is shown.
+    // Drivers may hold back commands until a frame is shown. Nothing is shown here, so flush them.
     if (!seen) gl.Flush();
 }
 
@@ -242,23 +255,23 @@ void Start(Application& application) {
         Context() = settings.headless ? GpuContext::WithoutDisplay()
                                       : GpuContext::WithWindow(settings.width, settings.height, "Ostrel",
                                                                folders::Content() + "/ui/Icon.png");
-    gpuState.Forget();
-    // What shaders read of meshes without colours and normals.
+    gpuState.Invalidate();
+    // Set what shaders read for meshes without colours or normals.
     gl.VertexAttrib4f(static_cast<GLuint>(VertexAttribute::Colour), 1, 1, 1, 1);
     gl.VertexAttrib4f(static_cast<GLuint>(VertexAttribute::Normal), 0, 1, 0, 0);
     g_running = true;
-    FitScreen();
-    // Before the layout, which asks for its size.
+    ResizeScreenTexture();
+    // Resize the screen's texture before the UI layout, which depends on its size.
     application.AddStep(FrameMoment::Devices, [] {
-        if (g_running) FitScreen();
+        if (g_running) ResizeScreenTexture();
     });
-    application.AddStep(FrameMoment::Drawing, &Step);
+    application.AddStep(FrameMoment::Drawing, &DrawNextFrame);
 }
 
 void Stop() {
     if (!g_running) return;
-    DrawWorld::Get().Rest();
-    Context()->PassOn();
+    DrawWorld::Get().StopTracking();
+    Context()->FinishShowing();
     g_running = false;
     g_everyFrame = false;
     ScreenTexture() = nullptr;
@@ -270,21 +283,21 @@ void SetOverlay(std::function<void()> draw) { g_overlay = std::move(draw); }
 
 void DrawEveryFrame(bool every) { g_everyFrame = every; }
 
-void CoverFrame() { g_covered = true; }
+void MarkScreenCovered() { g_covered = true; }
 
-Asset<Texture> TakePicture() {
+Asset<Texture> TakeScreenshot() {
     if (!g_running) {
         const Vector2 size = ScreenSize();
         return Asset<Texture>::Make(static_cast<int>(size.x), static_cast<int>(size.y));
     }
-    // The screen's texture may lack the world.
-    if (World() || (!Context()->HasViewers() && !g_everyFrame)) DrawFrame(true, false);
+    // Draw a frame first if the screen's texture is out of date, or if it contains only the UI.
+    if (WorldTexture() || (!Context()->IsWindowVisible() && !g_everyFrame)) DrawFrame(true, false);
     return RenderTexture::Read(Screen());
 }
 
-void SavePicture(const std::string& path) {
-    const Asset<Texture> picture = TakePicture();
-    // Blending leaves holes in the screen's alpha, which no window shows.
+void SaveScreenshot(const std::string& path) {
+    const Asset<Texture> picture = TakeScreenshot();
+    // Make all pixels opaque. Blending leaves some transparent, which shows in a file, but not in a window.
     std::vector<std::byte> pixels(picture->Bytes().begin(), picture->Bytes().end());
     for (size_t alpha = 3; alpha < pixels.size(); alpha += 4) pixels[alpha] = std::byte{255};
     picture->SetBytes(pixels);
@@ -292,7 +305,7 @@ void SavePicture(const std::string& path) {
     std::ofstream file(path, std::ios::binary);
     if (!file.write(png.data(), static_cast<std::streamsize>(png.size())).flush())
         throw std::runtime_error(
-            Format("The picture can't be written to {0}: {1}", path, std::strerror(errno)));
+            Format("Can't write the screenshot to {0}: {1}", path, std::strerror(errno)));
 }
 
 Vector2 ScreenSize() {
@@ -310,8 +323,8 @@ void QueueEvent(std::function<void(int event, void* handle)> function, int event
 
 }  // namespace render
 
-void PassScreenOn() {
-    if (render::Context()) render::Context()->PassOn();
+void FinishShowingScreen() {
+    if (render::Context()) render::Context()->FinishShowing();
 }
 
 }  // namespace engine

@@ -12,50 +12,55 @@ namespace engine {
 
 class Application;
 
-/// Colours are stored and mixed as the screen shows them; nothing converts them on the way.
+/// How colours are stored and blended. This engine always uses Gamma: colours have the values that the screen
+/// shows, and aren't converted to linear light.
 enum class ColourSpace { Gamma, Linear };
 
 }  // namespace engine
 
-/// The drawing half of the engine as a whole.
+/// Functions that start and stop drawing, or that concern the whole screen.
 namespace engine::render {
 
-/// Makes renderers, cameras and lights known to scene data. Needs no graphics card.
+/// Registers renderers, cameras and lights, so that scene files can contain them. Needs no graphics card.
 void RegisterRenderTypes();
 
-/// Opens a window, or a picture without one when the settings say headless, and draws at the end of each
-/// frame. Throws a runtime_error that says what the graphics card lacks.
+/// Opens a window, unless the settings say headless. From now on, everything is drawn at the end of each
+/// frame. Throws a runtime_error if the graphics card lacks something that the engine needs.
 void Start(Application& application);
-/// Before the application's end: frees the graphics card.
+/// Stops drawing and frees the screen's texture. Call this before the application ends.
 void Stop();
-/// True between them. Everything that can be asked without a picture works all the same.
+/// Returns true between Start() and Stop(). At other times nothing is drawn, but cameras, meshes and textures
+/// can be used all the same.
 bool Running();
 
-/// What the screen shows. Without a window, or while it is minimised, the screen is drawn only when somebody
-/// looks: now, or always after DrawEveryFrame(true); cameras with a texture of their own draw every frame.
-Asset<Texture> TakePicture();
-/// The same as a PNG file. Throws a runtime_error.
-void SavePicture(const std::string& path);
+/// Returns a screenshot. If no window is visible, this call first draws the screen; see DrawEveryFrame().
+Asset<Texture> TakeScreenshot();
+/// Saves a screenshot as a PNG file. Throws a runtime_error if that fails.
+void SaveScreenshot(const std::string& path);
+/// Sets whether the screen is drawn in every frame even if no window is visible. By default, while no window
+/// is visible, it's drawn only for TakeScreenshot(). Cameras with a target texture draw in every frame
+/// anyway.
 void DrawEveryFrame(bool every);
-/// A page covers the whole screen in this frame, so that nobody sees what the cameras draw.
-void CoverFrame();
-/// Objects with equal mesh and material are one call to the graphics card, unless somebody wants to see that it
-/// changes nothing but the time.
-void JoinDraws(bool join);
-/// Of the window, or as the settings say.
+/// Call this in every frame in which a UI page covers the whole screen. The cameras behind the page then draw
+/// less often.
+void MarkScreenCovered();
+/// Turns instancing on or off: drawing objects with equal mesh and material in a single call. It's on by
+/// default. Tests turn it off to check that it changes only the speed.
+void SetInstancing(bool on);
+/// Returns the window's size in pixels, or the size from the settings if there is no window.
 Vector2 ScreenSize();
 
 constexpr ColourSpace ProjectColourSpace() { return ColourSpace::Gamma; }
 
-/// None without a display.
+/// Returns null if there is no window.
 SDL_Window* Window();
 
-/// Draws over what the cameras left on the screen, each time it is drawn: the canvases. The screen is bound
-/// for command buffers.
+/// Sets the function that draws the UI. It's called after the cameras have drawn, whenever the screen is
+/// drawn. Command buffers that it executes draw to the screen unless they set another target.
 void SetOverlay(std::function<void()> draw);
 
-/// Calls `function` with the graphics card at hand, after the frame's drawing. A handle that was released
-/// until then means that nothing is called. From any thread.
+/// Calls `function` on the main thread once the current frame has been drawn. The function may use OpenGL. It
+/// isn't called if `handle` has expired by then. QueueEvent() can be called from any thread.
 void QueueEvent(std::function<void(int event, void* handle)> function, int event, std::weak_ptr<void> handle);
 
 }  // namespace engine::render

@@ -8,11 +8,11 @@
 #include "engine/render/Pipeline.h"
 #include "engine/scene/FieldValues.h"
 
-// Needed only where render features are registered.
+// This header is needed only where render features are registered.
 
 namespace engine {
 
-/// How pipeline settings make a feature of a type that they name.
+/// A type of render feature that pipeline settings can name: how to create it, and its members.
 struct FeatureType {
     std::unique_ptr<RenderFeature> (*make)();
     std::span<const DescribedMember> members;

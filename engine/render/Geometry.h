@@ -12,7 +12,7 @@ struct Ray {
     Vector3 At(float distance) const { return origin + direction * distance; }
 };
 
-/// Points with a distance of at least 0 lie on the normal's side.
+/// A plane. DistanceTo() is positive on the side to which the normal points.
 struct Plane {
     Vector3 normal;
     float distance = 0;
@@ -20,7 +20,7 @@ struct Plane {
     float DistanceTo(Vector3 point) const { return Dot(normal, point) + distance; }
 };
 
-/// An upright box.
+/// An axis-aligned box. `extents` is half of its size.
 struct Bounds {
     Vector3 centre, extents;
 
@@ -34,8 +34,8 @@ struct Bounds {
         const Vector3 d = p - centre;
         return std::abs(d.x) <= extents.x && std::abs(d.y) <= extents.y && std::abs(d.z) <= extents.z;
     }
-    /// False when it lies wholly behind one of the planes.
-    bool Reaches(std::span<const Plane> planes) const {
+    /// Returns false if the box is completely behind one of the planes.
+    bool Intersects(std::span<const Plane> planes) const {
         for (const Plane& plane : planes) {
             const Vector3 n = plane.normal;
             const float reach =
@@ -44,16 +44,16 @@ struct Bounds {
         }
         return true;
     }
-    /// The smallest box that holds both.
+    /// Returns the smallest box that contains this box and `other`.
     Bounds Joined(const Bounds& other) const;
-    /// The smallest upright box that holds this one after the move.
-    Bounds Moved(const Matrix& place) const {
+    /// Transforms the box, and returns the smallest axis-aligned box that contains the result.
+    Bounds Transformed(const Matrix& place) const {
         const float* m = place.m;
         const auto reach = [&](int row) {
             return std::abs(m[row]) * extents.x + std::abs(m[4 + row]) * extents.y +
                    std::abs(m[8 + row]) * extents.z;
         };
-        return {place.Point(centre), {reach(0), reach(1), reach(2)}};
+        return {place.TransformPoint(centre), {reach(0), reach(1), reach(2)}};
     }
 };
 

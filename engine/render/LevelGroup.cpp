@@ -17,21 +17,22 @@ void LevelGroup::RecalculateBounds() {
             all = all ? all->Joined(one) : one;
         }
     }
-    m_bounds = all ? all->Moved(Transform().WorldMatrix().Inverse()) : Bounds();
+    m_bounds = all ? all->Transformed(Transform().WorldMatrix().Inverse()) : Bounds();
     m_shown = SIZE_MAX;
 }
 
 void LevelGroup::OnAfterFrame() {
     const auto camera = Camera::Main();
     if (!camera || levels.empty()) return;
-    const Bounds bounds = m_bounds.Moved(Transform().WorldMatrix());
+    const Bounds bounds = m_bounds.Transformed(Transform().WorldMatrix());
     const float distance = Distance(bounds.centre, camera->Transform().Position());
     const float half = distance * std::tan(camera->fieldOfView * DegreesToRadians / 2);
     const float share = bounds.extents.Length() / std::max(half, 1e-4f);
     size_t wanted = 0;
     while (wanted < levels.size() && share < levels[wanted].height) ++wanted;
     if (std::exchange(m_shown, wanted) == wanted) return;
-    // One renderer may belong to several levels.
+    // Enable the renderers of the wanted level last: some may also belong to other levels, which disable
+    // them.
     for (size_t i = 0; i <= levels.size(); ++i) {
         const size_t level = i == levels.size() ? wanted : i;
         if (level == levels.size()) continue;

@@ -6,19 +6,22 @@
 
 namespace engine {
 
-/// Shows one of several models of a thing, by how much of the picture's height it takes.
+/// Shows one of several models of an object, depending on the object's height on the screen.
 class LevelGroup : public Component {
 public:
     struct Level {
-        /// From this share on, 0 to 1; less shows the next one.
+        /// If the object takes up less than this part of the screen's height (from 0 to 1), the next level is
+        /// shown instead.
         float height = 0;
         std::vector<Ref<Renderer>> renderers;
     };
 
-    /// From fine to coarse. What is smaller than the last one's height isn't drawn.
+    /// Levels from fine to coarse. If the object is smaller than the `height` of the last level, nothing is
+    /// drawn.
     std::vector<Level> levels;
 
-    /// Where the thing is and how large, from what all its renderers show. Done once when it starts.
+    /// Calculates the bounds of the object from the meshes of all levels. Called automatically when the
+    /// component starts.
     void RecalculateBounds();
     const Bounds& GetBounds() const { return m_bounds; }
 
@@ -28,7 +31,7 @@ public:
     BOOST_DESCRIBE_CLASS(LevelGroup, (Component), (levels), (), ())
 
 private:
-    /// In the own space.
+    /// Bounds of all levels together, in the object's local space.
     Bounds m_bounds;
     size_t m_shown = SIZE_MAX;
 };

@@ -7,22 +7,23 @@ namespace engine {
 
 BOOST_DEFINE_ENUM_CLASS(LightKind, Directional, Point, Spot)
 
-/// A lamp or the sun. Shines along its object's forward axis.
+/// The sun, or a lamp: a point light or a spot. Directional lights and spots shine along their object's
+/// forward axis.
 ///
-/// The brightest directional light is the sun: the one light that throws a shadow. Of the others, the sixteen
-/// that matter most to a camera count.
+/// The brightest directional light is the sun, the only light that casts shadows. Other directional lights
+/// are ignored. Each camera uses at most sixteen lamps, chosen by intensity, range and distance.
 class Light : public Component {
 public:
     LightKind kind = LightKind::Point;
     Colour colour = Colour::White();
-    /// 1 is a bright day's sun; lamps are as bright as this at one metre.
+    /// Brightness: 1 is the sun on a bright day. A lamp has this brightness at a distance of one metre.
     float intensity = 1;
-    /// Metres; a lamp's light ends there.
+    /// Distance in metres at which a lamp's light ends.
     float range = 10;
-    /// Degrees from edge to edge of a spot.
+    /// Angle of a spot's cone from edge to edge, in degrees.
     float angle = 45;
     bool shadows = true;
-    /// 0 to 1.
+    /// From 0 (no shadows) to 1 (full shadows).
     float shadowStrength = 1;
 
     BOOST_DESCRIBE_CLASS(Light, (Component), (kind, colour, intensity, range, angle, shadows, shadowStrength),
@@ -33,24 +34,24 @@ protected:
     void OnLeave() override;
 };
 
-/// What is behind everything, and the light that comes from all sides. The first enabled one counts; without
-/// any there is a plain grey-blue day.
+/// The background of the scene, and the light that comes from all sides. The first enabled Sky is used. If
+/// there is none, the default values below apply.
 class Sky : public Component {
 public:
     Colour zenith{0.22f, 0.42f, 0.78f, 1};
     Colour horizon{0.70f, 0.82f, 0.94f, 1};
-    /// Light that comes back from below.
+    /// Colour of the light that the ground reflects.
     Colour ground{0.32f, 0.30f, 0.27f, 1};
     /// The glow around the sun.
     Colour glow{1.0f, 0.85f, 0.65f, 1};
     Colour clouds{1, 1, 1, 1};
-    /// 0 none to 1 overcast.
+    /// From 0 (clear) to 1 (overcast).
     float cloudiness = 0.4f;
     /// How strongly the sky lights the scene.
     float light = 1;
-    /// Brightness of the whole picture.
+    /// Brightness of the whole frame.
     float exposure = 1;
-    /// Drawn in place of the built-in sky.
+    /// Material to draw instead of the built-in sky; null means the built-in one.
     Asset<Material> material;
 
     BOOST_DESCRIBE_CLASS(Sky, (Component),

@@ -10,12 +10,12 @@ void LineRenderer::OnAfterFrame() {
     if (!m_band) m_band = Asset<engine::Mesh>::Make("Line");
     if (mesh != m_band) SetMesh(m_band);
     const auto camera = Camera::Main();
-    Fill(camera ? camera->Transform().Position() : Transform().Position() + Vector3::Up());
+    UpdateMesh(camera ? camera->Transform().Position() : Transform().Position() + Vector3::Up());
 }
 
 void LineRenderer::OnDestroyed() { m_band.Destroy(); }
 
-void LineRenderer::Fill(Vector3 eye) {
+void LineRenderer::UpdateMesh(Vector3 eye) {
     const size_t count = m_points.size() < 2 ? 0 : m_points.size();
     m_vertices.clear(), m_coordinates.clear(), m_colours.clear(), m_triangles.clear();
     const Matrix intoObject = Transform().WorldMatrix().Inverse();
@@ -25,7 +25,7 @@ void LineRenderer::Fill(Vector3 eye) {
         const Vector3 side =
             Cross(eye - m_points[i], along).Normalised() * (Lerp(startWidth, endWidth, share) / 2);
         for (const float edge : {-1.0f, 1.0f}) {
-            m_vertices.push_back(intoObject.Point(m_points[i] + side * edge));
+            m_vertices.push_back(intoObject.TransformPoint(m_points[i] + side * edge));
             m_coordinates.push_back({share, edge / 2 + 0.5f});
             m_colours.push_back(Lerp(startColour, endColour, share));
         }

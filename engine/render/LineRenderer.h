@@ -6,21 +6,22 @@
 
 namespace engine {
 
-/// Draws a line through points in the world: a flat band that turns to the main camera.
+/// Draws a line through points in world space, as a flat band that faces the main camera.
 ///
-/// Its colours are multiplied with those of its material, where that one takes them. Keeps its place when
-/// its object moves.
+/// The line's colours are multiplied with the material's, if its shader reads vertex colours. The line stays
+/// in its place when its object moves.
 ///
 ///     line->SetPoints({hand, target});
 ///     line->startColour = line->endColour = {0.3f, 0.8f, 1, 1};
 class LineRenderer : public Renderer {
 public:
-    /// In metres. What lies between start and end changes from point to point.
+    /// Widths at the first and last point, in metres. In between, widths and colours change by the same
+    /// amount from each point to the next.
     float startWidth = 0.1f, endWidth = 0.1f;
     Colour startColour = Colour::White(), endColour = Colour::White();
 
     const std::vector<Vector3>& Points() const { return m_points; }
-    /// Fewer than two draw nothing.
+    /// Sets the points of the line. With fewer than two points, nothing is drawn.
     void SetPoints(std::vector<Vector3> points) { m_points = std::move(points); }
 
     void OnAfterFrame() override;
@@ -29,10 +30,11 @@ public:
     BOOST_DESCRIBE_CLASS(LineRenderer, (Renderer), (startWidth, endWidth, startColour, endColour), (), ())
 
 private:
-    void Fill(Vector3 eye);
+    void UpdateMesh(Vector3 eye);
 
     std::vector<Vector3> m_points;
-    /// Not the copied one: each line fills its own.
+    /// The mesh that this component fills and shows. Filling `mesh` directly would be wrong: in a copied
+    /// component, that's at first the original's mesh.
     Asset<engine::Mesh> m_band;
     std::vector<Vector3> m_vertices;
     std::vector<Vector2> m_coordinates;

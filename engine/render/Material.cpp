@@ -9,7 +9,7 @@ namespace engine {
 
 namespace {
 
-PropertyName PlaceOf(PropertyName texture) { return texture.Text() + "_ST"; }
+PropertyName ScaleOffsetName(PropertyName texture) { return texture.Text() + "_ST"; }
 
 void ReadMaterialValue(Material& material, const std::string& name, const JsonData& value,
                        const std::function<Asset<Texture>(const std::string&)>& texture) {
@@ -54,7 +54,7 @@ Asset<Material> Material::Load(std::string_view json,
     return material;
 }
 
-const Asset<Material>& Material::Missing() {
+const Asset<Material>& Material::Fallback() {
     static const Asset<Material>& missing =
         *new Asset<Material>(Asset<Material>::Make(Shader::Find("Missing"), "Missing"));
     return missing;
@@ -64,7 +64,7 @@ void Material::SetShader(Asset<engine::Shader> shader) {
     m_shader = std::move(shader);
     m_queue = -1;
     ++m_keywordVersion;
-    DrawWorld::Get().NoteShader(*this);
+    DrawWorld::Get().OnShaderChanged(*this);
 }
 
 const ShaderValues& Material::Holder(PropertyName name) const {
@@ -74,26 +74,26 @@ const ShaderValues& Material::Holder(PropertyName name) const {
 bool Material::HasProperty(PropertyName name) const { return Holder(name).Has(name); }
 
 PropertyName Material::MainTextureName() const {
-    return m_shader ? m_shader->MainTexture() : PropertyName("_MainTex");
+    return m_shader ? m_shader->MainTextureName() : PropertyName("_MainTex");
 }
 
 Vector2 Material::TextureScale(PropertyName texture) const {
-    const PropertyName place = PlaceOf(texture);
+    const PropertyName place = ScaleOffsetName(texture);
     if (!Has(place)) return {1, 1};
     const Vector4 value = GetVector(place);
     return {value.x, value.y};
 }
 Vector2 Material::TextureOffset(PropertyName texture) const {
-    const Vector4 value = GetVector(PlaceOf(texture));
+    const Vector4 value = GetVector(ScaleOffsetName(texture));
     return {value.z, value.w};
 }
 void Material::SetTextureScale(PropertyName texture, Vector2 scale) {
     const Vector2 offset = TextureOffset(texture);
-    SetVector(PlaceOf(texture), {scale.x, scale.y, offset.x, offset.y});
+    SetVector(ScaleOffsetName(texture), {scale.x, scale.y, offset.x, offset.y});
 }
 void Material::SetTextureOffset(PropertyName texture, Vector2 offset) {
     const Vector2 scale = TextureScale(texture);
-    SetVector(PlaceOf(texture), {scale.x, scale.y, offset.x, offset.y});
+    SetVector(ScaleOffsetName(texture), {scale.x, scale.y, offset.x, offset.y});
 }
 
 std::string Material::Tag(std::string_view tag) const {
@@ -107,6 +107,8 @@ void Material::SetTag(const std::string& tag, const std::string& value) {
         m_tags[tag] = value;
 }
 
-int Material::RenderQueue() const { return m_queue >= 0 ? m_queue : m_shader ? m_shader->Queue() : 2000; }
+int Material::RenderQueue() const {
+    return m_queue >= 0 ? m_queue : m_shader ? m_shader->RenderQueue() : 2000;
+}
 
 }  // namespace engine

@@ -25,27 +25,27 @@ uint32_t SizeOf(const VertexElement& element) {
 
 Mesh::Mesh(std::string name) : name(std::move(name)) {}
 Mesh::~Mesh() {
-    if (m_watched) DrawWorld::Get().NoteEnd(*this);
+    if (m_watched) DrawWorld::Get().OnMeshDestroyed(*this);
 }
 
-const Mesh::Placed* Mesh::FindElement(Attribute attribute) const {
+const Mesh::PlacedElement* Mesh::FindElement(Attribute attribute) const {
     const auto found =
-        std::ranges::find(m_elements, attribute, [](const Placed& p) { return p.element.attribute; });
+        std::ranges::find(m_elements, attribute, [](const PlacedElement& p) { return p.element.attribute; });
     return found == m_elements.end() ? nullptr : &*found;
 }
 
-// --- Lists: each stands in a stream of its own
+// --- Vertex lists: each has a stream of its own
 
 template <typename T>
-void Mesh::SetList(std::span<const T> values, std::initializer_list<VertexElement> elements) {
+void Mesh::SetVertexList(std::span<const T> values, std::initializer_list<VertexElement> elements) {
     const Attribute first = elements.begin()->attribute;
     if (first != Attribute::Position && !values.empty() && values.size() != m_vertexCount)
-        throw InvalidArgumentError(
-            Format("Mesh {0}: {1} entries for {2} vertices", name, values.size(), m_vertexCount));
-    const Placed* placed = FindElement(first);
+        throw InvalidArgumentError(Format("Mesh {0}: got values for {1} vertices, but it has {2}", name,
+                                          values.size(), m_vertexCount));
+    const PlacedElement* placed = FindElement(first);
     if (!placed || m_streams[static_cast<size_t>(placed->element.stream)].stride != sizeof(T)) {
         if (values.empty()) return;
-        std::erase_if(m_elements, [&](const Placed& p) { return p.element.attribute == first; });
+        std::erase_if(m_elements, [&](const PlacedElement& p) { return p.element.attribute == first; });
         uint32_t offset = 0;
         for (VertexElement element : elements) {
             element.stream = static_cast<int>(m_streams.size());
@@ -58,15 +58,15 @@ void Mesh::SetList(std::span<const T> values, std::initializer_list<VertexElemen
     }
     Stream& stream = m_streams[static_cast<size_t>(placed->element.stream)];
     const std::span<const std::byte> bytes = std::as_bytes(values);
-    // A list that comes or goes is another layout for the graphics card.
+    // Adding or removing a list changes the vertex layout on the graphics card.
     if (stream.bytes.empty() != bytes.empty()) ++m_layoutVersion;
     stream.bytes.assign(bytes.begin(), bytes.end());
     stream.version = ++m_version;
 }
 
 template <typename T>
-std::span<const T> Mesh::List(Attribute attribute) const {
-    const Placed* placed = FindElement(attribute);
+std::span<const T> Mesh::VertexList(Attribute attribute) const {
+    const PlacedElement* placed = FindElement(attribute);
     if (!placed) return {};
     const Stream& stream = m_streams[static_cast<size_t>(placed->element.stream)];
     if (stream.stride != sizeof(T) || placed->offset != 0) return {};
@@ -75,33 +75,35 @@ std::span<const T> Mesh::List(Attribute attribute) const {
 
 void Mesh::SetVertices(std::span<const Vector3> vertices) {
     m_vertexCount = vertices.size();
-    SetList(vertices, {{Attribute::Position}});
+    SetVertexList(vertices, {{Attribute::Position}});
 }
-void Mesh::SetNormals(std::span<const Vector3> normals) { SetList(normals, {{Attribute::Normal}}); }
+void Mesh::SetNormals(std::span<const Vector3> normals) { SetVertexList(normals, {{Attribute::Normal}}); }
 void Mesh::SetTangents(std::span<const Vector4> tangents) {
-    SetList(tangents, {{Attribute::Tangent, VertexFormat::Float32, 4}});
+    SetVertexList(tangents, {{Attribute::Tangent, VertexFormat::Float32, 4}});
 }
 void Mesh::SetColours(std::span<const Colour> colours) {
-    SetList(colours, {{Attribute::Colour, VertexFormat::Float32, 4}});
+    SetVertexList(colours, {{Attribute::Colour, VertexFormat::Float32, 4}});
 }
 void Mesh::SetUv(std::span<const Vector2> coordinates, int channel) {
-    SetList(coordinates, {{channel == 0 ? Attribute::Uv0 : Attribute::Uv1, VertexFormat::Float32, 2}});
+    SetVertexList(coordinates, {{channel == 0 ? Attribute::Uv0 : Attribute::Uv1, VertexFormat::Float32, 2}});
 }
 void Mesh::SetBoneInfluences(std::span<const BoneInfluence> influences) {
-    SetList(influences,
-            {{Attribute::Bones, VertexFormat::UInt16, 4}, {Attribute::Weights, VertexFormat::Float32, 4}});
+    SetVertexList(influences, {{Attribute::Bones, VertexFormat::UInt16, 4},
+                               {Attribute::Weights, VertexFormat::Float32, 4}});
 }
 
-std::span<const Vector3> Mesh::Vertices() const { return List<Vector3>(Attribute::Position); }
-std::span<const Vector3> Mesh::Normals() const { return List<Vector3>(Attribute::Normal); }
-std::span<const Vector4> Mesh::Tangents() const { return List<Vector4>(Attribute::Tangent); }
-std::span<const Colour> Mesh::Colours() const { return List<Colour>(Attribute::Colour); }
+std::span<const Vector3> Mesh::Vertices() const { return VertexList<Vector3>(Attribute::Position); }
+std::span<const Vector3> Mesh::Normals() const { return VertexList<Vector3>(Attribute::Normal); }
+std::span<const Vector4> Mesh::Tangents() const { return VertexList<Vector4>(Attribute::Tangent); }
+std::span<const Colour> Mesh::Colours() const { return VertexList<Colour>(Attribute::Colour); }
 std::span<const Vector2> Mesh::Uv(int channel) const {
-    return List<Vector2>(channel == 0 ? Attribute::Uv0 : Attribute::Uv1);
+    return VertexList<Vector2>(channel == 0 ? Attribute::Uv0 : Attribute::Uv1);
 }
-std::span<const BoneInfluence> Mesh::BoneInfluences() const { return List<BoneInfluence>(Attribute::Bones); }
+std::span<const BoneInfluence> Mesh::BoneInfluences() const {
+    return VertexList<BoneInfluence>(Attribute::Bones);
+}
 
-// --- Declared streams
+// --- Streams with a custom layout
 
 void Mesh::SetLayout(size_t vertexCount, std::span<const VertexElement> elements) {
     m_vertexCount = vertexCount;
@@ -110,7 +112,7 @@ void Mesh::SetLayout(size_t vertexCount, std::span<const VertexElement> elements
     for (const VertexElement& element : elements) {
         if (element.stream < 0 || element.stream > 7 || element.components < 1 || element.components > 4)
             throw InvalidArgumentError(
-                Format("Mesh {0}: a vertex element that no graphics card takes", name));
+                Format("Mesh {0}: a vertex element needs a stream from 0 to 7 and 1 to 4 components", name));
         if (m_streams.size() <= static_cast<size_t>(element.stream))
             m_streams.resize(static_cast<size_t>(element.stream) + 1);
         Stream& stream = m_streams[static_cast<size_t>(element.stream)];
@@ -126,7 +128,7 @@ void Mesh::SetStream(int stream, std::span<const std::byte> bytes) {
         throw InvalidArgumentError(Format("Mesh {0} has no stream {1}", name, stream));
     Stream& target = m_streams[static_cast<size_t>(stream)];
     if (bytes.size() != target.stride * m_vertexCount)
-        throw InvalidArgumentError(Format("Mesh {0}: stream {1} takes {2} bytes, not {3}", name, stream,
+        throw InvalidArgumentError(Format("Mesh {0}: stream {1} needs {2} bytes, but got {3}", name, stream,
                                           target.stride * m_vertexCount, bytes.size()));
     if (target.bytes.empty()) ++m_layoutVersion;
     target.bytes.assign(bytes.begin(), bytes.end());
@@ -140,8 +142,8 @@ void Mesh::SetIndices(std::span<const uint32_t> indices, Topology topology, size
     SubMesh& target = m_subMeshes[subMesh];
     const uint32_t highest = indices.empty() ? 0 : *std::ranges::max_element(indices);
     if (!indices.empty() && highest >= m_vertexCount)
-        throw InvalidArgumentError(
-            Format("Mesh {0}: index {1} in a mesh of {2} vertices", name, highest, m_vertexCount));
+        throw InvalidArgumentError(Format("Mesh {0}: the index {1} is out of range, there are {2} vertices",
+                                          name, highest, m_vertexCount));
     target.indices.assign(indices.begin(), indices.end());
     target.highest = highest;
     target.coarser.clear();
@@ -176,12 +178,12 @@ void Mesh::Clear() {
 
 void Mesh::SetBounds(const Bounds& bounds) {
     m_bounds = bounds;
-    if (m_watched) DrawWorld::Get().NoteBounds(*this);
+    if (m_watched) DrawWorld::Get().OnBoundsChanged(*this);
 }
 
-// --- Derived values
+// --- Bounds, normals, tangents and levels of detail
 
-Vector3 Mesh::PositionAt(const Placed& placed, size_t vertex) const {
+Vector3 Mesh::PositionAt(const PlacedElement& placed, size_t vertex) const {
     const Stream& stream = m_streams[static_cast<size_t>(placed.element.stream)];
     const std::byte* at = stream.bytes.data() + vertex * stream.stride + placed.offset;
     float numbers[4] = {};
@@ -197,7 +199,7 @@ Vector3 Mesh::PositionAt(const Placed& placed, size_t vertex) const {
 }
 
 void Mesh::RecalculateBounds() {
-    const Placed* positions = FindElement(Attribute::Position);
+    const PlacedElement* positions = FindElement(Attribute::Position);
     if (!positions || m_vertexCount == 0 ||
         m_streams[static_cast<size_t>(positions->element.stream)].bytes.empty())
         return SetBounds({});
@@ -218,7 +220,7 @@ void Mesh::RecalculateNormals() {
         for (size_t i = 0; i + 2 < subMesh.indices.size(); i += 3) {
             const uint32_t* corner = subMesh.indices.data() + i;
             const Vector3 a = vertices[corner[0]], b = vertices[corner[1]], c = vertices[corner[2]];
-            const Vector3 normal = Cross(b - a, c - a);  // as long as the triangle is large
+            const Vector3 normal = Cross(b - a, c - a);  // weighted by the triangle's area
             for (int k = 0; k < 3; ++k) normals[corner[k]] += normal;
         }
     }
@@ -265,7 +267,7 @@ std::vector<CoarseLevel> MakeCoarseLevels(const Mesh& mesh, size_t subMesh) {
         {mesh.Vertices(), mesh.Normals(), mesh.Colours(), mesh.Uv(), mesh.Indices(subMesh)});
 }
 
-void Mesh::PrepareForDistance() {
+void Mesh::MakeCoarserLevels() {
     for (size_t i = 0; i < m_subMeshes.size(); ++i) m_subMeshes[i].coarser = MakeCoarseLevels(*this, i);
     ++m_indexVersion;
     ++m_version;
@@ -286,7 +288,7 @@ void Mesh::AddBlendShape(std::string shape, std::span<const Vector3> moves,
                          std::span<const Vector3> normalMoves) {
     if (moves.size() != m_vertexCount || (!normalMoves.empty() && normalMoves.size() != m_vertexCount))
         throw InvalidArgumentError(
-            Format("Mesh {0}: the shape {1} has another number of vertices", name, shape));
+            Format("Mesh {0}: the blend shape {1} has a different number of vertices", name, shape));
     Shape& added = m_shapes.emplace_back();
     added.name = std::move(shape);
     for (uint32_t i = 0; i < moves.size(); ++i) {

@@ -17,8 +17,8 @@ enum class VertexAttribute : uint8_t { Position, Normal, Tangent, Colour, Uv0, U
 enum class VertexFormat : uint8_t { Float32, Float16, Byte, UInt16 };
 enum class Topology : uint8_t { Triangles, Lines, LineStrip, Points };
 
-/// One attribute of a mesh that declares its streams itself. Attributes of one stream lie side by side in
-/// each vertex, in the order declared.
+/// One attribute in a custom vertex layout; see Mesh::SetLayout(). Attributes of the same stream are
+/// interleaved in the order in which they are declared.
 struct VertexElement {
     VertexAttribute attribute;
     VertexFormat format = VertexFormat::Float32;
@@ -32,11 +32,11 @@ struct BoneInfluence {
     float weights[4] = {};
 };
 
-/// A shape: vertices, and triangles in one or more sub-meshes, one for each material of its renderer.
+/// Vertices, and triangles in one or more sub-meshes. A renderer has one material for each sub-mesh.
 ///
-/// Front faces are clockwise, v = 1 is a picture's top edge. Set the vertices first; the other lists have as
-/// many entries or none. Setting a list again reuses its memory, here and on the graphics card, so a mesh may
-/// be rewritten every frame. Works without a graphics card.
+/// Front faces are clockwise, and v = 1 is the top edge of a texture. Set the vertices first; every other
+/// vertex list must have the same length or be empty. Setting a list again reuses its memory, also on the
+/// graphics card, so a mesh can be rewritten every frame. Works without a graphics card.
 ///
 ///     Asset<Mesh> mesh = Asset<Mesh>::Make("Quad");
 ///     mesh->SetVertices(corners);
@@ -52,19 +52,20 @@ public:
 
     std::string name;
 
-    // --- Vertices. A list of another length than the vertices throws an InvalidArgumentError.
+    // --- Vertices. A list of a different length than the vertices throws an InvalidArgumentError.
 
     void SetVertices(std::span<const Vector3> vertices);
     void SetNormals(std::span<const Vector3> normals);
-    /// w is 1 or -1: the side on which the third axis, Cross(normal, tangent) * w, lies.
+    /// A tangent's w is 1 or -1, and gives the direction of the bitangent: Cross(normal, tangent) * w.
     void SetTangents(std::span<const Vector4> tangents);
-    /// Each part may exceed 1.
+    /// Colour components can be greater than 1.
     void SetColours(std::span<const Colour> colours);
     void SetUv(std::span<const Vector2> coordinates, int channel = 0);
     void SetBoneInfluences(std::span<const BoneInfluence> influences);
 
     size_t VertexCount() const { return m_vertexCount; }
-    /// These are empty for what was never set, and for attributes that share a declared stream.
+    /// The next six functions return an empty list if the attribute was never set, or if a custom layout
+    /// stores it in another format or in one stream with other attributes; see SetLayout().
     std::span<const Vector3> Vertices() const;
     std::span<const Vector3> Normals() const;
     std::span<const Vector4> Tangents() const;
@@ -74,7 +75,8 @@ public:
 
     // --- Triangles
 
-    /// Recomputes the bounds. Indices are uploaded with 16 bits when that is enough.
+    /// Sets the triangles of a sub-mesh and recalculates the bounds. Indices are uploaded with 16
+    /// bits if possible.
     void SetTriangles(std::span<const uint32_t> indices, size_t subMesh = 0) {
         SetIndices(indices, Topology::Triangles, subMesh);
     }
@@ -82,48 +84,51 @@ public:
     std::span<const uint32_t> Indices(size_t subMesh = 0) const;
     Topology TopologyOf(size_t subMesh = 0) const;
     size_t SubMeshCount() const { return m_subMeshes.size(); }
-    /// Drops vertices, triangles and shapes, and keeps the memory.
+    /// Removes all vertices, triangles and blend shapes, but keeps the memory for reuse.
     void Clear();
 
     void RecalculateNormals();
-    /// Needs normals and coordinates.
+    /// Needs normals and texture coordinates, and does nothing without them.
     void RecalculateTangents();
     void RecalculateBounds();
-    /// Lets drawing leave out what is too small to be seen, until triangles are set again. For meshes that
-    /// stay as they are; needs normals, and takes as long as MakeCoarseLevels().
-    void PrepareForDistance();
-    /// What that made, or what is known from elsewhere. Of a mesh that isn't drawn yet.
+    /// Creates levels of detail, so that the mesh is drawn with fewer triangles at a distance. Use this only
+    /// for meshes that don't change, because setting triangles removes the levels. Needs normals, and takes a
+    /// few milliseconds for a thousand triangles.
+    void MakeCoarserLevels();
+    /// The next two functions get and set the levels of detail of a sub-mesh. Set them before the mesh is
+    /// first drawn, or its indices are uploaded twice.
     std::span<const CoarseLevel> CoarserLevels(size_t subMesh = 0) const;
     void SetCoarserLevels(std::vector<CoarseLevel> levels, size_t subMesh = 0);
     const Bounds& GetBounds() const { return m_bounds; }
     void SetBounds(const Bounds& bounds);
 
-    // --- Skin and shapes
+    // --- Bones and blend shapes
 
-    /// For each bone the matrix from the mesh to the bone in the pose in which the skin was made.
+    /// For each bone, the matrix from the mesh's space to the bone's space in the bind pose.
     std::vector<Matrix> bindPoses;
 
-    /// A face or body shape that is mixed in by weight, 0 to 100: what it adds to each vertex and, when
-    /// given, to each normal. Names may be empty.
+    /// Adds a blend shape, such as a smile, which renderers apply with a weight from 0 to 100. `moves` has an
+    /// offset for each vertex. `normalMoves` has one for each normal, or is empty. The name may be empty.
     void AddBlendShape(std::string shape, std::span<const Vector3> moves,
                        std::span<const Vector3> normalMoves = {});
     size_t BlendShapeCount() const { return m_shapes.size(); }
     const std::string& BlendShapeName(size_t slot) const { return m_shapes.at(slot).name; }
-    /// -1 when there is none of that name.
+    /// Returns -1 if there is no blend shape of that name.
     int BlendShapeIndex(std::string_view shape) const;
 
     struct ShapeMove {
         uint32_t vertex;
         Vector3 move, normalMove;
     };
-    /// Only the vertices that the shape moves.
+    /// Returns the offsets of only those vertices that the shape moves.
     std::span<const ShapeMove> BlendShapeMoves(size_t slot) const { return m_shapes.at(slot).moves; }
 
-    // --- Declared streams, for meshes whose vertices a program lays out itself
+    // --- Vertex streams, for code that defines its own vertex layout
 
-    /// Replaces all vertex lists by streams of the declared kind; each has to be set next.
+    /// Replaces all vertex lists with empty streams of this layout. Fill each of them with SetStream() next.
     void SetLayout(size_t vertexCount, std::span<const VertexElement> elements);
-    /// Uploads this stream alone. Throws an InvalidArgumentError for a wrong size.
+    /// Sets the content of a stream. The other streams aren't uploaded again. Throws an InvalidArgumentError
+    /// if the number of bytes doesn't fit the layout.
     void SetStream(int stream, std::span<const std::byte> bytes);
 
 private:
@@ -133,10 +138,11 @@ private:
     struct Stream {
         std::vector<std::byte> bytes;
         uint32_t stride = 0;
-        /// The mesh's own when the bytes were set: a new layout has new streams.
+        /// The mesh's `m_version` at the time when the bytes were set. It isn't a counter of its own, because
+        /// SetLayout() replaces the streams and would reset it.
         uint32_t version = 0;
     };
-    struct Placed {
+    struct PlacedElement {
         VertexElement element;
         uint32_t offset;
     };
@@ -152,22 +158,23 @@ private:
     };
 
     template <typename T>
-    void SetList(std::span<const T> values, std::initializer_list<VertexElement> elements);
+    void SetVertexList(std::span<const T> values, std::initializer_list<VertexElement> elements);
     template <typename T>
-    std::span<const T> List(VertexAttribute attribute) const;
-    const Placed* FindElement(VertexAttribute attribute) const;
-    Vector3 PositionAt(const Placed& placed, size_t vertex) const;
+    std::span<const T> VertexList(VertexAttribute attribute) const;
+    const PlacedElement* FindElement(VertexAttribute attribute) const;
+    Vector3 PositionAt(const PlacedElement& placed, size_t vertex) const;
 
     std::vector<Stream> m_streams;
-    std::vector<Placed> m_elements;
+    std::vector<PlacedElement> m_elements;
     std::vector<SubMesh> m_subMeshes;
     std::vector<Shape> m_shapes;
     Bounds m_bounds;
     size_t m_vertexCount = 0;
-    /// The first counts up with every change that the graphics card has to hear of.
+    /// `m_version` increases with every change that has to be uploaded to the graphics card.
+    /// `m_layoutVersion` and `m_indexVersion` increase only if the vertex layout or the indices have changed.
     uint32_t m_version = 1, m_layoutVersion = 1, m_indexVersion = 1;
     mutable std::unique_ptr<GpuMesh> m_gpu;
-    /// A renderer shows it, and has to hear of new bounds.
+    /// True if a renderer shows the mesh. DrawWorld must then be told when the bounds change.
     mutable bool m_watched = false;
 };
 

@@ -1,7 +1,7 @@
 #include <cstdio>
-// After the system's FILE:
+// Needs FILE from <cstdio>:
 #include <jpeglib.h>
-// After jpeglib.h:
+// Needs jpeglib.h:
 #include <jerror.h>
 #include <png.h>
 
@@ -16,12 +16,12 @@ namespace engine {
 
 namespace {
 
-// A few bytes of a damaged file must not ask for all memory.
+// Limits, so that a small damaged file can't use up all memory.
 constexpr uint32_t LongestSide = 16384;
 constexpr uint64_t MostPixels = 64u << 20;
 
-[[noreturn]] void Refuse(const std::string& reason) {
-    throw InvalidArgumentError("The picture can't be read: " + reason);
+[[noreturn]] void ThrowError(const std::string& reason) {
+    throw InvalidArgumentError("Can't decode the image: " + reason);
 }
 
 bool Fits(uint32_t width, uint32_t height, uint32_t longestSide) {
@@ -78,10 +78,11 @@ bool ReadPng(std::string_view bytes, png_structp png, png_infop info, PngErrors&
 void DecodePng(std::string_view bytes, uint32_t longestSide, DecodedPicture& picture) {
     // Positions in the header, which must be the first chunk.
     constexpr size_t Kind = 12, Width = 16, Height = 20, End = 24;
-    if (bytes.size() < End || bytes.substr(Kind, 4) != "IHDR") Refuse("it has no header");
+    if (bytes.size() < End || bytes.substr(Kind, 4) != "IHDR") ThrowError("it has no header");
     const auto* header = reinterpret_cast<png_const_bytep>(bytes.data());
     const uint32_t width = png_get_uint_32(header + Width), height = png_get_uint_32(header + Height);
-    if (!Fits(width, height, longestSide)) Refuse(Format("{0} x {1} pixels aren't supported", width, height));
+    if (!Fits(width, height, longestSide))
+        ThrowError(Format("{0} x {1} pixels aren't supported", width, height));
     picture.width = static_cast<int>(width);
     picture.height = static_cast<int>(height);
     picture.pixels.resize(size_t{width} * height * 4);
@@ -90,7 +91,7 @@ void DecodePng(std::string_view bytes, uint32_t longestSide, DecodedPicture& pic
     png_infop info = png_create_info_struct(png);
     const bool read = ReadPng(bytes, png, info, errors, picture);
     png_destroy_read_struct(&png, &info, nullptr);
-    if (!read) Refuse(errors.reason);
+    if (!read) ThrowError(errors.reason);
 }
 
 struct JpegErrors {
@@ -105,25 +106,25 @@ void StopJpeg(j_common_ptr info) {
     std::longjmp(errors->back, 1);
 }
 
-/// Missing or damaged data is only a warning to the library, which then paints grey.
-void JudgeJpegMessage(j_common_ptr info, int level) {
+/// Stops decoding if data is missing or damaged. libjpeg only warns about this, and fills the gap with grey.
+void StopOnDamage(j_common_ptr info, int level) {
     const int code = info->err->msg_code;
     if (level < 0 && (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE))
         StopJpeg(info);
 }
 
-/// Each goes over the whole picture, however few bytes it has. Photos have a dozen; thousands of them would
-/// keep a thread busy for minutes.
-void CountScans(j_common_ptr info) {
+/// Stops decoding after too many scans. Each scan goes over the whole picture, however few bytes it has.
+/// Photos have a dozen scans; thousands of them would keep a thread busy for minutes.
+void LimitScans(j_common_ptr info) {
     constexpr int MostScans = 100;
     if (reinterpret_cast<j_decompress_ptr>(info)->input_scan_number <= MostScans) return;
     auto* errors = reinterpret_cast<JpegErrors*>(info->err);
-    std::strcpy(errors->reason, "too many scans");
+    std::strcpy(errors->reason, "the JPEG file has too many scans");
     std::longjmp(errors->back, 1);
 }
 
-/// What the camera notes of how it was held.
-Uprighting ReadExif(std::string_view exif) {
+/// Reads the orientation that a camera has stored with a photo, and returns how to turn the photo upright.
+PictureOrientation ReadExif(std::string_view exif) {
     constexpr std::string_view Head("Exif\0\0", 6);
     if (!exif.starts_with(Head)) return {};
     const std::string_view tags = exif.substr(Head.size());
@@ -148,8 +149,8 @@ Uprighting ReadExif(std::string_view exif) {
     return {};
 }
 
-/// From the four colours of printing, each as much as is left of the light.
-void PrintedToLight(JSAMPLE* line, JDIMENSION width, bool inverted) {
+/// Converts a row from CMYK to RGBA. `inverted`: true if 0 means full ink in this file, and 255 no ink.
+void CmykToRgba(JSAMPLE* line, JDIMENSION width, bool inverted) {
     for (JSAMPLE* pixel = line; pixel < line + size_t{width} * 4; pixel += 4) {
         const auto light = [&](int ink) { return inverted ? pixel[ink] : 255 - pixel[ink]; };
         const int black = light(3);
@@ -158,12 +159,13 @@ void PrintedToLight(JSAMPLE* line, JDIMENSION width, bool inverted) {
     }
 }
 
-/// Nothing here may need a destructor between the jump's two ends.
+/// Decodes the file, or returns false after an error. Errors jump back into this function with longjmp(), so
+/// none of its variables may need a destructor.
 bool ReadJpeg(std::string_view bytes, uint32_t longestSide, jpeg_decompress_struct& info, JpegErrors& errors,
-              DecodedPicture& picture, Uprighting& uprighting) {
+              DecodedPicture& picture, PictureOrientation& orientation) {
     if (setjmp(errors.back)) return false;
     jpeg_create_decompress(&info);
-    jpeg_progress_mgr progress{&CountScans};
+    jpeg_progress_mgr progress{&LimitScans};
     info.progress = &progress;
     jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
     constexpr int Exif = JPEG_APP0 + 1;
@@ -176,12 +178,13 @@ bool ReadJpeg(std::string_view bytes, uint32_t longestSide, jpeg_decompress_stru
         return false;
     }
     if (!Fits(info.image_width, info.image_height, longestSide)) {
-        std::strcpy(errors.reason, "too many pixels");
+        std::strcpy(errors.reason, "it has too many pixels");
         return false;
     }
-    // Other notes have the same mark.
-    for (jpeg_saved_marker_ptr each = info.marker_list; each && uprighting == Uprighting(); each = each->next)
-        uprighting = ReadExif({reinterpret_cast<const char*>(each->data), each->data_length});
+    // Other metadata can have the same marker, so search until an orientation is found.
+    for (jpeg_saved_marker_ptr each = info.marker_list; each && orientation == PictureOrientation();
+         each = each->next)
+        orientation = ReadExif({reinterpret_cast<const char*>(each->data), each->data_length});
     const bool printed = info.num_components == 4;
     info.out_color_space = printed ? JCS_CMYK : JCS_EXT_RGBA;
     jpeg_start_decompress(&info);
@@ -192,7 +195,7 @@ bool ReadJpeg(std::string_view bytes, uint32_t longestSide, jpeg_decompress_stru
         const size_t row = info.output_height - 1 - info.output_scanline;
         auto* line = reinterpret_cast<JSAMPLE*>(picture.pixels.data() + row * info.output_width * 4);
         jpeg_read_scanlines(&info, &line, 1);
-        if (printed) PrintedToLight(line, info.output_width, info.saw_Adobe_marker);
+        if (printed) CmykToRgba(line, info.output_width, info.saw_Adobe_marker);
     }
     jpeg_finish_decompress(&info);
     return true;
@@ -203,17 +206,17 @@ void DecodeJpeg(std::string_view bytes, uint32_t longestSide, DecodedPicture& pi
     JpegErrors errors{};
     info.err = jpeg_std_error(&errors.manager);
     errors.manager.error_exit = &StopJpeg;
-    errors.manager.emit_message = &JudgeJpegMessage;
-    Uprighting uprighting;
-    const bool read = ReadJpeg(bytes, longestSide, info, errors, picture, uprighting);
+    errors.manager.emit_message = &StopOnDamage;
+    PictureOrientation orientation;
+    const bool read = ReadJpeg(bytes, longestSide, info, errors, picture, orientation);
     jpeg_destroy_decompress(&info);
-    if (!read) Refuse(errors.reason);
-    if (uprighting == Uprighting()) return;
+    if (!read) ThrowError(errors.reason);
+    if (orientation == PictureOrientation()) return;
     std::vector<std::byte> upright(picture.pixels.size());
     CopyUpright(picture.pixels.data(), picture.width, picture.height, static_cast<size_t>(picture.width) * 4,
-                uprighting, upright.data());
+                orientation, upright.data());
     picture.pixels = std::move(upright);
-    if (uprighting.swapped) std::swap(picture.width, picture.height);
+    if (orientation.swapped) std::swap(picture.width, picture.height);
 }
 
 }  // namespace
@@ -228,7 +231,7 @@ void DecodePicture(std::string_view bytes, DecodedPicture& picture, int longestS
     const uint32_t longest = longestSide > 0 ? static_cast<uint32_t>(longestSide) : LongestSide;
     if (bytes.starts_with("\x89PNG")) return DecodePng(bytes, longest, picture);
     if (bytes.starts_with("\xff\xd8")) return DecodeJpeg(bytes, longest, picture);
-    Refuse(bytes.empty() ? "it is empty" : "it is neither PNG nor JPEG");
+    ThrowError(bytes.empty() ? "it is empty" : "it is neither PNG nor JPEG");
 }
 
 std::string EncodePngPicture(int width, int height, const std::byte* pixels) {
@@ -240,7 +243,7 @@ std::string EncodePngPicture(int width, int height, const std::byte* pixels) {
     png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image);
     std::string file(size, '\0');
     if (!png_image_write_to_memory(&image, file.data(), &size, 0, pixels, -width * 4, nullptr))
-        throw std::runtime_error(std::string("No PNG could be written: ") + image.message);
+        throw std::runtime_error(std::string("Can't encode the image as PNG: ") + image.message);
     file.resize(size);
     return file;
 }

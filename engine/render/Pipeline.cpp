@@ -15,13 +15,13 @@ std::map<std::string, FeatureType>& Types() {
     return types;
 }
 
-struct Chosen {
+struct PipelineChoice {
     Asset<PipelineSettings> wanted, live;
     const Asset<PipelineSettings> builtIn = Asset<PipelineSettings>::Make();
 };
-Chosen& Choice() {
-    static Chosen& chosen = *new Chosen;
-    return chosen;
+PipelineChoice& Pipelines() {
+    static PipelineChoice& choice = *new PipelineChoice;
+    return choice;
 }
 
 }  // namespace
@@ -50,7 +50,7 @@ Asset<PipelineSettings> PipelineSettings::Load(std::string_view json) {
         const std::string& type = entry.At("type").AsText();
         const FeatureType* known = FeatureType::Find(type);
         if (!known) {
-            LogWarning("Pipeline settings {0}: there is no feature {1}", settings->name, type);
+            LogWarning("Pipeline settings {0}: there is no render feature {1}", settings->name, type);
             continue;
         }
         std::unique_ptr<RenderFeature> feature = known->make();
@@ -58,7 +58,7 @@ Asset<PipelineSettings> PipelineSettings::Load(std::string_view json) {
         feature->active = entry.GetValue("active", true);
         if (const JsonData* fields = entry.GetValue("fields")) {
             void* whole = dynamic_cast<void*>(feature.get());
-            for (const std::string& damage : FieldReader().Fill(whole, known->members, *fields))
+            for (const std::string& damage : FieldReader().ReadFields(whole, known->members, *fields))
                 LogWarning("Pipeline settings {0}: {1}.{2}", settings->name, type, damage);
         }
         settings->features.push_back(std::move(feature));
@@ -66,26 +66,28 @@ Asset<PipelineSettings> PipelineSettings::Load(std::string_view json) {
     return settings;
 }
 
-void PipelineSettings::SetCurrent(Asset<PipelineSettings> settings) { Choice().wanted = std::move(settings); }
-
-const Asset<PipelineSettings>& PipelineSettings::Current() {
-    return Choice().wanted ? Choice().wanted : Choice().builtIn;
+void PipelineSettings::SetCurrent(Asset<PipelineSettings> settings) {
+    Pipelines().wanted = std::move(settings);
 }
 
-bool PipelineSettings::Configured() { return static_cast<bool>(Choice().wanted); }
+const Asset<PipelineSettings>& PipelineSettings::Current() {
+    return Pipelines().wanted ? Pipelines().wanted : Pipelines().builtIn;
+}
 
-const PipelineSettings& LivePipeline() { return Choice().live ? *Choice().live : *Choice().builtIn; }
+bool PipelineSettings::HasCustom() { return static_cast<bool>(Pipelines().wanted); }
 
-void SwitchPipeline() {
+const PipelineSettings& LivePipeline() { return Pipelines().live ? *Pipelines().live : *Pipelines().builtIn; }
+
+void ApplyPipelineSettings() {
     const Asset<PipelineSettings>& next = PipelineSettings::Current();
-    if (Choice().live == next) return;
-    if (Choice().live) {
-        for (const std::unique_ptr<RenderFeature>& feature : Choice().live->features)
-            Guarded("Render feature", [&] { feature->End(); });
+    if (Pipelines().live == next) return;
+    if (Pipelines().live) {
+        for (const std::unique_ptr<RenderFeature>& feature : Pipelines().live->features)
+            CatchAndLog("Render feature " + feature->name, [&] { feature->Release(); });
     }
-    Choice().live = next;
+    Pipelines().live = next;
     for (const std::unique_ptr<RenderFeature>& feature : next->features)
-        Guarded("Render feature", [&] { feature->Create(); });
+        CatchAndLog("Render feature " + feature->name, [&] { feature->Create(); });
 }
 
 }  // namespace engine

@@ -22,7 +22,7 @@ uint16_t ToHalf(float value) {
     if (size >= 65520) return sign | 0x7c00;
     if (size < 6.1035156e-5f) return sign | static_cast<uint16_t>(std::nearbyint(size * 16777216.0f));
     int exponent = 0;
-    const float fraction = std::frexp(size, &exponent);  // 0.5 up to 1
+    const float fraction = std::frexp(size, &exponent);  // at least 0.5, less than 1
     const auto rounded = static_cast<int>(std::nearbyint(fraction * 2048));
     return sign | static_cast<uint16_t>((exponent + 13) * 1024 + rounded);
 }
@@ -30,13 +30,13 @@ uint16_t ToHalf(float value) {
 namespace {
 
 template <typename T>
-T Take(const std::byte* from, size_t index = 0) {
+T ReadValue(const std::byte* from, size_t index = 0) {
     T value;
     std::memcpy(&value, from + index * sizeof(T), sizeof(T));
     return value;
 }
 template <typename T>
-void Put(std::byte* to, T value, size_t index = 0) {
+void WriteValue(std::byte* to, T value, size_t index = 0) {
     std::memcpy(to + index * sizeof(T), &value, sizeof(T));
 }
 
@@ -50,8 +50,8 @@ size_t PixelSize(TextureFormat format) {
 }
 
 Colour ReadPixel(TextureFormat format, const std::byte* pixel) {
-    const auto byte = [&](size_t i) { return static_cast<float>(Take<uint8_t>(pixel, i)) / 255; };
-    const auto half = [&](size_t i) { return FromHalf(Take<uint16_t>(pixel, i)); };
+    const auto byte = [&](size_t i) { return static_cast<float>(ReadValue<uint8_t>(pixel, i)) / 255; };
+    const auto half = [&](size_t i) { return FromHalf(ReadValue<uint16_t>(pixel, i)); };
     switch (format) {
         case TextureFormat::Rgba8:
             return {byte(0), byte(1), byte(2), byte(3)};
@@ -60,7 +60,7 @@ Colour ReadPixel(TextureFormat format, const std::byte* pixel) {
         case TextureFormat::RHalf:
             return {half(0), 0, 0, 1};
         case TextureFormat::RgbaFloat:
-            return Take<Colour>(pixel);
+            return ReadValue<Colour>(pixel);
         default:
             return Colour::Clear();
     }
@@ -70,34 +70,36 @@ void WritePixel(TextureFormat format, std::byte* pixel, Colour colour) {
     const float parts[] = {colour.r, colour.g, colour.b, colour.a};
     switch (format) {
         case TextureFormat::Rgba8:
-            for (size_t i = 0; i < 4; ++i) Put(pixel, ToByte(parts[i]), i);
+            for (size_t i = 0; i < 4; ++i) WriteValue(pixel, ToByte(parts[i]), i);
             break;
         case TextureFormat::RgbaHalf:
-            for (size_t i = 0; i < 4; ++i) Put(pixel, ToHalf(parts[i]), i);
+            for (size_t i = 0; i < 4; ++i) WriteValue(pixel, ToHalf(parts[i]), i);
             break;
         case TextureFormat::RHalf:
-            Put(pixel, ToHalf(colour.r));
+            WriteValue(pixel, ToHalf(colour.r));
             break;
         case TextureFormat::RgbaFloat:
-            Put(pixel, colour);
+            WriteValue(pixel, colour);
             break;
         default:
             break;
     }
 }
 
-void CopyUpright(const std::byte* from, int width, int height, size_t stride, const Uprighting& how,
-                 std::byte* to) {
-    // Rows count from the bottom. Where they become columns, that turns both directions round.
-    const bool left = how.mirrored != how.swapped, down = how.flipped != how.swapped;
-    const int columns = how.swapped ? height : width, rows = how.swapped ? width : height;
-    // Several rows at a time: the pixels of a column lie far apart in memory.
+void CopyUpright(const std::byte* from, int width, int height, size_t stride,
+                 const PictureOrientation& orientation, std::byte* to) {
+    // `orientation` counts the rows from the top, but in memory, the bottom row comes first. If rows become
+    // columns, this difference reverses both directions.
+    const bool left = orientation.mirrored != orientation.swapped,
+               down = orientation.flipped != orientation.swapped;
+    const int columns = orientation.swapped ? height : width, rows = orientation.swapped ? width : height;
+    // Copy several rows at a time, since the pixels of a column are far apart in memory.
     constexpr int Together = 16;
     for (int first = 0; first < height; first += Together) {
         const int last = std::min(first + Together, height);
         for (int x = 0; x < width; ++x) {
             for (int y = first; y < last; ++y) {
-                const int column = how.swapped ? y : x, row = how.swapped ? x : y;
+                const int column = orientation.swapped ? y : x, row = orientation.swapped ? x : y;
                 const size_t place =
                     static_cast<size_t>(down ? rows - 1 - row : row) * static_cast<size_t>(columns) +
                     static_cast<size_t>(left ? columns - 1 - column : column);
@@ -110,29 +112,29 @@ void CopyUpright(const std::byte* from, int width, int height, size_t stride, co
 
 namespace {
 
-/// The two neighbours between which each pixel of a picture half as long lies, and how near the second is, of
-/// 256.
-struct Between {
+/// How to mix one pixel when a row or column is reduced to half its length. `first`, `second`: the
+/// neighbouring pixels from which it's mixed. `weight`: the weight of `second`, out of 256.
+struct PixelBlend {
     size_t first, second;
-    uint32_t near;
+    uint32_t weight;
 };
 
-std::vector<Between> Halved(int length) {
-    std::vector<Between> places;
+std::vector<PixelBlend> HalvingBlends(int length) {
+    std::vector<PixelBlend> blends;
     const int half = std::max(length / 2, 1);
     for (int i = 0; i < half; ++i) {
         const float place =
             (static_cast<float>(i) + 0.5f) * static_cast<float>(length) / static_cast<float>(half) - 0.5f;
         const auto first = static_cast<int>(place);
-        places.push_back({static_cast<size_t>(first), static_cast<size_t>(std::min(first + 1, length - 1)),
+        blends.push_back({static_cast<size_t>(first), static_cast<size_t>(std::min(first + 1, length - 1)),
                           static_cast<uint32_t>((place - static_cast<float>(first)) * 256)});
     }
-    return places;
+    return blends;
 }
 
 }  // namespace
 
-std::vector<std::byte> SmallerPictures(int width, int height, std::span<const std::byte> pixels) {
+std::vector<std::byte> MakeMipLevels(int width, int height, std::span<const std::byte> pixels) {
     size_t size = 0;
     for (int level = 1; std::max(width, height) >> level > 0; ++level)
         size += static_cast<size_t>(std::max(width >> level, 1)) *
@@ -141,18 +143,20 @@ std::vector<std::byte> SmallerPictures(int width, int height, std::span<const st
     const auto* from = reinterpret_cast<const uint8_t*>(pixels.data());
     auto* to = reinterpret_cast<uint8_t*>(smaller.data());
     while (width > 1 || height > 1) {
-        const std::vector<Between> columns = Halved(width), rows = Halved(height);
+        const std::vector<PixelBlend> columns = HalvingBlends(width), rows = HalvingBlends(height);
         const uint8_t* next = to;
-        for (const Between& row : rows) {
+        for (const PixelBlend& row : rows) {
             const uint8_t* low = from + row.first * static_cast<size_t>(width) * 4;
             const uint8_t* high = from + row.second * static_cast<size_t>(width) * 4;
-            for (const Between& column : columns) {
+            for (const PixelBlend& column : columns) {
                 const size_t left = column.first * 4, right = column.second * 4;
                 for (size_t i = 0; i < 4; ++i) {
-                    const uint32_t below = low[left + i] * (256 - column.near) + low[right + i] * column.near;
+                    const uint32_t below =
+                        low[left + i] * (256 - column.weight) + low[right + i] * column.weight;
                     const uint32_t above =
-                        high[left + i] * (256 - column.near) + high[right + i] * column.near;
-                    *to++ = static_cast<uint8_t>((below * (256 - row.near) + above * row.near + 32768) >> 16);
+                        high[left + i] * (256 - column.weight) + high[right + i] * column.weight;
+                    *to++ =
+                        static_cast<uint8_t>((below * (256 - row.weight) + above * row.weight + 32768) >> 16);
                 }
             }
         }
@@ -168,11 +172,11 @@ DecodedPicture Shrink(DecodedPicture picture, int side) {
     if (factor <= 1) return picture;
     DecodedPicture small{std::max(picture.width / factor, 1), std::max(picture.height / factor, 1), {}};
     small.pixels.reserve(static_cast<size_t>(small.width) * static_cast<size_t>(small.height) * 4);
-    // A long, thin picture has fewer pixels across than the factor.
+    // Don't read beyond the edge: a long, thin picture can have fewer pixels across than `factor`.
     const int columns = std::min(factor, picture.width), rows = std::min(factor, picture.height);
     for (int y = 0; y < small.height; ++y) {
         for (int x = 0; x < small.width; ++x) {
-            // Clear pixels have no colour to give.
+            // Weight colours by opacity, since transparent pixels have no colour of their own.
             uint64_t colour[3] = {}, opacity = 0;
             for (int row = 0; row < rows; ++row) {
                 const size_t first =

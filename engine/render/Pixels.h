@@ -9,14 +9,14 @@
 
 #include "engine/render/Texture.h"
 
-// Pixels as numbers and as picture files; rows from the bottom.
+// Converts pixels, and decodes and encodes picture files. Rows are stored from bottom to top.
 
 namespace engine {
 
 float FromHalf(uint16_t half);
 uint16_t ToHalf(float value);
 
-/// Bytes that a pixel takes.
+/// Returns the number of bytes per pixel.
 size_t PixelSize(TextureFormat format);
 Colour ReadPixel(TextureFormat format, const std::byte* pixel);
 void WritePixel(TextureFormat format, std::byte* pixel, Colour colour);
@@ -25,23 +25,27 @@ struct DecodedPicture {
     int width = 0, height = 0;
     std::vector<std::byte> pixels;  // RGBA, 8 bits each
 };
-/// PNG or JPEG. Throws an InvalidArgumentError with the reason, before decoding also for a side that is
-/// longer than `longestSide` pixels; 0 takes whatever a texture can hold.
+/// Decodes a PNG or JPEG file. If that fails, throws an InvalidArgumentError with the reason. Refuses files
+/// with a side longer than `longestSide` pixels before decoding them; 0 means 16384, the limit for textures.
+/// Always refuses files with more than 64 * 1024 * 1024 pixels.
 DecodedPicture DecodePicture(std::string_view bytes, int longestSide = 0);
-/// The same into the memory of an earlier picture.
+/// Decodes a PNG or JPEG file into `picture`, and reuses the memory that `picture` already has.
 void DecodePicture(std::string_view bytes, DecodedPicture& picture, int longestSide = 0);
-/// How to bring upright what a camera took that was held askew. As one sees the picture: rows become columns,
-/// then right becomes left and up becomes down.
-struct Uprighting {
+/// How to turn a photo upright if the camera was rotated. `swapped`: rows become columns, and the top row
+/// becomes the left column. After that, `mirrored` exchanges left and right, and `flipped` exchanges top and
+/// bottom.
+struct PictureOrientation {
     bool swapped = false, mirrored = false, flipped = false;
-    bool operator==(const Uprighting&) const = default;
+    bool operator==(const PictureOrientation&) const = default;
 };
-/// Copies a picture of four bytes a pixel. Its rows lie `stride` bytes apart, those of the copy side by side.
-void CopyUpright(const std::byte* from, int width, int height, size_t stride, const Uprighting& how,
-                 std::byte* to);
-/// All smaller pictures of one, each half as large as the one before, down to a single pixel.
-std::vector<std::byte> SmallerPictures(int width, int height, std::span<const std::byte> pixels);
-/// Made smaller by the least whole factor with which no side is longer than `side` pixels.
+/// Copies a picture with four bytes per pixel, and turns the copy upright. The rows of `from` are `stride`
+/// bytes apart; those of the copy have no gaps.
+void CopyUpright(const std::byte* from, int width, int height, size_t stride,
+                 const PictureOrientation& orientation, std::byte* to);
+/// Returns all mip levels below the full size, one after the other. Each is half as large as the one before,
+/// down to a single pixel.
+std::vector<std::byte> MakeMipLevels(int width, int height, std::span<const std::byte> pixels);
+/// Shrinks the picture by the smallest whole factor that leaves no side longer than `side` pixels.
 DecodedPicture Shrink(DecodedPicture picture, int side);
 std::string EncodePngPicture(int width, int height, const std::byte* pixels);
 

@@ -8,9 +8,10 @@
 
 namespace engine {
 
-/// The name of a shader value, texture or keyword, as a number that is quick to compare.
+/// The name of a shader value, texture or keyword, stored as a number that is quick to compare.
 ///
-/// Made from text wherever a name is wanted. Code that runs every frame keeps one.
+/// Text is converted automatically, but has to be looked up each time. Code that runs every frame should keep
+/// a PropertyName instead.
 class PropertyName {
 public:
     PropertyName() = default;
@@ -19,7 +20,7 @@ public:
     PropertyName(const std::string& name) : PropertyName(std::string_view(name)) {}
 
     const std::string& Text() const;
-    /// 0 for no name.
+    /// Returns 0 for an empty name.
     int Id() const { return m_id; }
     auto operator<=>(const PropertyName&) const = default;
 

@@ -15,7 +15,7 @@ Asset<Texture> FindTexture(const std::string& key) {
     const std::any found = FieldReader::LoadAsset(typeid(Texture), key);
     const auto* texture = std::any_cast<Asset<Texture>>(&found);
     if (!texture || !*texture) return nullptr;
-    // The graphics card gets it while things load, not in the frame that shows them all.
+    // Upload the texture now, while the scene is loading, instead of in the frame that first shows it.
     (*texture)->Native();
     return *texture;
 }
@@ -25,17 +25,18 @@ Asset<Texture> FindTexture(const std::string& key) {
 void RegisterAssetKinds() {
     AssetKinds::Register<Texture>(
         "texture", [](std::string bytes, const std::string& key) { return Texture::Decode(bytes, key); });
-    AssetKinds::Register<Shader>("shader", &AssetKinds::Bytes, &Shader::Parse);
-    AssetKinds::Register<Material>("material", &AssetKinds::Bytes, [](std::string json, const std::string&) {
-        return Material::Load(json, &FindTexture);
-    });
+    AssetKinds::Register<Shader>("shader", &AssetKinds::ReadBytes, &Shader::Parse);
+    AssetKinds::Register<Material>(
+        "material", &AssetKinds::ReadBytes,
+        [](std::string json, const std::string&) { return Material::Load(json, &FindTexture); });
     AssetKinds::Register<Template>(
         "model", [](std::string bytes, const std::string&) { return model::Read(bytes); },
-        [](const std::shared_ptr<const model::Parts>& parts, const std::string& key) {
-            return model::Build(*parts, key);
+        [](const std::shared_ptr<const model::ModelData>& data, const std::string& key) {
+            return model::Build(*data, key);
         });
-    // For those who choose among several meshes: a model's first one alone.
-    AssetKinds::RegisterForm<Mesh, Template>("model", [](const Asset<Template>& model) {
+    // A model can also be loaded as a Mesh, which is then the first mesh of the model. Components with a list
+    // of meshes use this, for example for levels of detail.
+    AssetKinds::RegisterConversion<Mesh, Template>("model", [](const Asset<Template>& model) {
         const auto renderer = model->Root().GetComponentBelow<Renderer>(true);
         return renderer ? renderer->Mesh() : nullptr;
     });

@@ -2,7 +2,8 @@
 
 namespace engine::render {
 
-/// Lets the catalogs load textures, shaders, materials and models.
+/// Registers the asset kinds "texture", "shader", "material" and "model", so that files of these kinds can be
+/// loaded.
 void RegisterAssetKinds();
 
 }  // namespace engine::render

@@ -37,7 +37,7 @@ void RenderTexture::Resize(const TextureDescription& description) {
 }
 
 void RenderTexture::Create() {
-    if (gl.BindTexture) GpuTexture::UseTarget(*this);
+    if (gl.BindTexture) GpuTexture::PrepareTarget(*this);
 }
 
 void RenderTexture::Release() {
@@ -46,7 +46,7 @@ void RenderTexture::Release() {
 }
 
 Asset<Texture> RenderTexture::Depth() const {
-    if (m_depth && m_gpu) MixSamples(*m_gpu, m_description);
+    if (m_depth && m_gpu) ResolveSamples(*m_gpu, m_description);
     return m_depth;
 }
 
@@ -70,11 +70,12 @@ CubeTexture::CubeTexture(int size, std::string name)
 Asset<Texture> CubeTexture::ReadFace(int face) const {
     if (!gl.BindTexture || face < 0 || face > 5) return Asset<Texture>::Make(m_width, m_height);
     const Asset<RenderTexture> copy = RenderTexture::GetTemporary({.width = m_width, .height = m_height});
-    gl.CopyImageSubData(GpuTexture::Use(this).name, GL_TEXTURE_CUBE_MAP, 0, 0, 0, face,
-                        GpuTexture::UseTarget(*copy).name, GL_TEXTURE_2D, 0, 0, 0, 0, m_width, m_height, 1);
+    gl.CopyImageSubData(GpuTexture::Prepare(this).name, GL_TEXTURE_CUBE_MAP, 0, 0, 0, face,
+                        GpuTexture::PrepareTarget(*copy).name, GL_TEXTURE_2D, 0, 0, 0, 0, m_width, m_height,
+                        1);
     const Asset<Texture> picture = RenderTexture::Read(copy);
     RenderTexture::ReleaseTemporary(copy);
-    // Cube faces stand top row first on the graphics card.
+    // The graphics card stores cube faces with the top row first, so reverse the rows.
     const std::span<const std::byte> bytes = picture->Bytes();
     std::vector<std::byte> upright(bytes.size());
     const size_t row = bytes.size() / static_cast<size_t>(m_height);

@@ -12,10 +12,10 @@ constexpr std::string_view OwnSuffix = " (Instance)";
 
 void Renderer::SetMesh(Asset<engine::Mesh> value) {
     mesh = std::move(value);
-    NoteChange();
+    MarkChanged();
 }
 
-void Renderer::NoteChange() { DrawWorld::Get().NoteChange(*this); }
+void Renderer::MarkChanged() { DrawWorld::Get().OnRendererChanged(*this); }
 
 const std::vector<Asset<Material>>& Renderer::OwnMaterials() {
     m_own.resize(sharedMaterials.size());
@@ -24,7 +24,7 @@ const std::vector<Asset<Material>>& Renderer::OwnMaterials() {
         Asset<Material> copy = Asset<Material>::Make(*sharedMaterials[i]);
         if (!copy->name.ends_with(OwnSuffix)) copy->name += OwnSuffix;
         m_own[i] = sharedMaterials[i] = std::move(copy);
-        NoteChange();
+        MarkChanged();
     }
     return sharedMaterials;
 }
@@ -36,30 +36,30 @@ Asset<Material> Renderer::OwnMaterial() {
 
 void Renderer::SetSharedMaterials(std::vector<Asset<Material>> materials) {
     sharedMaterials = std::move(materials);
-    NoteChange();
+    MarkChanged();
 }
 
 void Renderer::SetSharedMaterial(Asset<Material> material) {
     if (sharedMaterials.empty()) sharedMaterials.emplace_back();
     sharedMaterials.front() = std::move(material);
-    NoteChange();
+    MarkChanged();
 }
 
 void Renderer::SetCastsShadows(bool casts) {
     castShadows = casts;
-    NoteChange();
+    MarkChanged();
 }
 
 void Renderer::SetReceivesShadows(bool receives) {
     receiveShadows = receives;
-    NoteChange();
+    MarkChanged();
 }
 
 void Renderer::SetPropertyBlock(const PropertyBlock& block) {
     if (!m_block && block.Empty()) return;
     if (!m_block) m_block = std::make_unique<PropertyBlock>();
     *m_block = block;
-    DrawWorld::Get().NoteBlock(*this);
+    DrawWorld::Get().OnPropertyBlockChanged(*this);
 }
 
 const PropertyBlock& Renderer::GetPropertyBlock() const {
@@ -69,7 +69,7 @@ const PropertyBlock& Renderer::GetPropertyBlock() const {
 
 Bounds Renderer::WorldBounds() const {
     const Matrix& place = Anchor().WorldMatrix();
-    return mesh ? mesh->GetBounds().Moved(place) : Bounds{place.Position(), {}};
+    return mesh ? mesh->GetBounds().Transformed(place) : Bounds{place.Position(), {}};
 }
 
 void Renderer::OnJoin() { DrawWorld::Get().Add(*this); }
@@ -77,12 +77,12 @@ void Renderer::OnLeave() { DrawWorld::Get().Remove(*this); }
 
 void SkinnedMeshRenderer::SetRootBone(engine::Transform* bone) {
     rootBone = bone;
-    NoteChange();
+    MarkChanged();
 }
 
 void SkinnedMeshRenderer::SetUpdateWhenOffScreen(bool updates) {
     updateWhenOffScreen = updates;
-    NoteChange();
+    MarkChanged();
 }
 
 void SkinnedMeshRenderer::SetBlendShapeWeight(size_t slot, float weight) {

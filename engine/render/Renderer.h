@@ -12,27 +12,28 @@ namespace engine {
 class BlendedMesh;
 class SkinnedMeshRenderer;
 
-/// Draws a mesh at its object's place: the base of plain and skinned mesh renderers.
+/// Draws a mesh at its object's position. This is the base class of plain and skinned mesh renderers.
 ///
-/// Materials are shared at first: a change to one shows wherever it is used. The first call of OwnMaterials()
-/// gives this renderer copies of its own, named with the suffix " (Instance)".
+/// Renderers share materials at first, so a change to one is visible wherever it's used. OwnMaterials() gives
+/// this renderer copies of its own, whose names end with " (Instance)".
 class Renderer : public Component {
 public:
-    /// None draws nothing.
+    /// Returns the mesh to draw. If it's null, nothing is drawn.
     const Asset<engine::Mesh>& Mesh() const { return mesh; }
     void SetMesh(Asset<engine::Mesh> value);
 
-    /// One for each sub-mesh. An empty slot draws nothing.
+    /// Returns a material for each sub-mesh. Sub-meshes whose material is null aren't drawn.
     const std::vector<Asset<Material>>& SharedMaterials() const { return sharedMaterials; }
     void SetSharedMaterials(std::vector<Asset<Material>> materials);
-    /// The first of them; none without materials.
+    /// Returns the first material, or null if there are none.
     Asset<Material> SharedMaterial() const {
         return sharedMaterials.empty() ? nullptr : sharedMaterials.front();
     }
     void SetSharedMaterial(Asset<Material> material);
-    /// The renderer's own copies, which take the shared ones' places.
+    /// Returns this renderer's own copies of its materials. The first call creates them, and they replace
+    /// the shared ones.
     const std::vector<Asset<Material>>& OwnMaterials();
-    /// The first of them; none without materials.
+    /// Returns this renderer's own copy of its first material, or null if it has no materials.
     Asset<Material> OwnMaterial();
 
     bool CastsShadows() const { return castShadows; }
@@ -40,20 +41,24 @@ public:
     bool ReceivesShadows() const { return receiveShadows; }
     void SetReceivesShadows(bool receives);
 
-    /// Copies the block's values; an empty one takes them away.
+    /// Sets values that override those of the materials, for this renderer only. Copies `block`, which
+    /// replaces the previous one. Pass an empty block to remove all of these values.
     void SetPropertyBlock(const PropertyBlock& block);
-    /// Empty when there is none.
+    /// Returns an empty block if none is set.
     const PropertyBlock& GetPropertyBlock() const;
 
-    /// -1 for none, and where in the lightmap: scale, then offset.
+    /// `lightmapIndex`: index of the object's lightmap, or -1 if it has none. `lightmapPlace`: the object's
+    /// part of the lightmap, as the scale (x, y) and offset (z, w) of its coordinates. The engine only stores
+    /// these values: it draws no lightmaps.
     int lightmapIndex = -1;
     Vector4 lightmapPlace{1, 1, 0, 0};
 
-    /// In pixels: how far triangles may be off that are coarser from afar. Little, or eyes and window frames
-    /// get lost; more for clothes and hair.
+    /// Largest error on the screen, in pixels, that is allowed when distant objects are drawn with fewer
+    /// triangles. Keep it low, or eyes and window frames disappear. Clothes and hair allow more.
     float tolerance = 0.35f;
 
-    /// In the world, as culling sees it.
+    /// Returns the mesh's bounds in world space; a single point if there's no mesh. Culling adds a margin to
+    /// them if SkinnedMeshRenderer::UpdatesWhenOffScreen() is true.
     Bounds WorldBounds() const;
     virtual SkinnedMeshRenderer* AsSkinned() { return nullptr; }
 
@@ -66,10 +71,10 @@ protected:
     Renderer() = default;
     ~Renderer() override = default;
 
-    /// The transform that the mesh's bounds follow.
+    /// Returns the transform that the mesh's bounds follow.
     virtual engine::Transform& Anchor() const { return Transform(); }
-    /// Something that drawing remembers is another one: mesh, anchor, materials, flags or block.
-    void NoteChange();
+    /// Tells the drawing code that the mesh, materials, property block, Anchor() or settings have changed.
+    void MarkChanged();
 
     Asset<engine::Mesh> mesh;
     std::vector<Asset<Material>> sharedMaterials;
@@ -77,11 +82,11 @@ protected:
 
 private:
     friend class DrawWorld;
-    friend class Visible;
+    friend class VisibleSet;
 
     std::vector<Asset<Material>> m_own;
     std::unique_ptr<PropertyBlock> m_block;
-    /// Place in the table of what can be drawn.
+    /// Index in DrawWorld's table of renderers; UINT32_MAX while the renderer isn't in it.
     uint32_t m_place = UINT32_MAX;
 };
 
@@ -90,24 +95,25 @@ public:
     BOOST_DESCRIBE_CLASS(MeshRenderer, (Renderer), (), (), ())
 };
 
-/// A mesh that bones move and blend shapes reshape.
+/// Draws a mesh that is deformed by bones and blend shapes.
 ///
-/// The mesh's bone number n follows bones[n]; an empty slot leaves its vertices as the renderer's object
-/// stands.
+/// Bone number n of the mesh follows bones[n]. If bones[n] is null, the bone's vertices follow the renderer's
+/// own object.
 class SkinnedMeshRenderer : public Renderer {
 public:
     std::vector<Ref<engine::Transform>> bones;
 
-    /// For one whose bones go far from where the mesh was made: it is drawn also when that place is out of
-    /// view.
+    /// Returns true if the bounds for culling are one metre larger on each side. Set this if bones move the
+    /// mesh far out of its original bounds. Otherwise, the mesh may disappear while it's still in view.
     bool UpdatesWhenOffScreen() const { return updateWhenOffScreen; }
     void SetUpdateWhenOffScreen(bool updates);
 
-    /// Moves the bounds; none means the own object.
+    /// Returns the bone that the bounds for culling follow, or null if they follow the renderer's own object.
     engine::Transform* RootBone() const { return rootBone.Get(); }
     void SetRootBone(engine::Transform* bone);
 
-    /// 0 to 100 by slot of the mesh, kept as given; a slot that was never set reads 0.
+    /// Returns the weight of a blend shape by its index in the mesh. Weights go from 0 to 100, but aren't
+    /// clamped. The default is 0.
     float BlendShapeWeight(size_t slot) const { return slot < weights.size() ? weights[slot] : 0; }
     void SetBlendShapeWeight(size_t slot, float weight);
 

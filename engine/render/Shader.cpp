@@ -21,7 +21,7 @@ std::string ReadText(const fs::path& file) {
     return files::Read(file);
 }
 
-/// All shaders by name and by file name. Files are read when the first shader is asked for.
+/// Finds shaders by name or file name. Reads all shader files when the first shader is requested.
 class ShaderLibrary {
 public:
     static ShaderLibrary& Get() {
@@ -47,9 +47,10 @@ private:
             if (entry.path().extension() == ".shader") files.push_back(entry.path());
         }
         std::ranges::sort(files);
-        if (files.empty()) LogError("No shaders are in {0}; see the setting \"content\"", folder.string());
+        if (files.empty())
+            LogError("There are no shaders in {0}; check the setting \"content\"", folder.string());
         for (const fs::path& file : files) {
-            Guarded("Shader", [&] { Add(Shader::Parse(ReadText(file), file.filename().string())); });
+            CatchAndLog("Shader", [&] { Add(Shader::Parse(ReadText(file), file.filename().string())); });
         }
     }
 
@@ -60,7 +61,8 @@ private:
 
 std::string ShaderFolder() {
     if (!Settings::Get().content.empty()) return Settings::Get().content + "/shaders";
-    // In a build folder, and where the client is installed, content/ stands beside or above the program.
+    // Search for content/ beside the program and in the folders above it. That's where it is in build folders
+    // and in installations.
     std::error_code error;
     for (fs::path folder = fs::read_symlink("/proc/self/exe", error).parent_path();;
          folder = folder.parent_path()) {
@@ -81,7 +83,7 @@ Shader::Shader(std::unique_ptr<ShaderSource> source) : m_source(std::move(source
 Shader::~Shader() = default;
 
 const std::string& Shader::Name() const { return m_source->name; }
-int Shader::Queue() const { return m_source->queue; }
+int Shader::RenderQueue() const { return m_source->queue; }
 std::string Shader::Tag(std::string_view tag) const {
     const auto found = m_source->tags.find(tag);
     return found == m_source->tags.end() ? "" : found->second;
@@ -92,10 +94,10 @@ int Shader::FindPass(std::string_view pass) const {
     const auto found = std::ranges::find(m_source->passes, pass, &ShaderPass::name);
     return found == m_source->passes.end() ? -1 : static_cast<int>(found - m_source->passes.begin());
 }
-PropertyName Shader::MainTexture() const { return m_source->mainTexture; }
+PropertyName Shader::MainTextureName() const { return m_source->mainTexture; }
 const ShaderValues& Shader::Defaults() const { return m_source->defaults; }
 
-void JsonForm<Asset<Shader>>::Read(const JsonData& json, Asset<Shader>& shader, const JsonReading&) {
+void JsonForm<Asset<Shader>>::Read(const JsonData& json, Asset<Shader>& shader, const JsonReadOptions&) {
     const Asset<Shader> found = Shader::Find(json.AsText());
     if (!found) throw JsonError("there is no shader " + json.AsText());
     shader = found;

@@ -10,7 +10,7 @@ namespace engine {
 
 namespace {
 
-constexpr uint32_t WidthOf(ShaderValues::Kind kind) {
+constexpr uint32_t ComponentCount(ShaderValues::Kind kind) {
     switch (kind) {
         case ShaderValues::Kind::Vector:
             return 4;
@@ -32,15 +32,15 @@ ShaderValues& ShaderGlobals() {
     return globals;
 }
 
-void ShaderValues::ChangeLayout() { m_layout = m_version = ++g_versions; }
+void ShaderValues::MarkLayoutChanged() { m_layout = m_version = ++g_versions; }
 
-/// The entry with room for its value.
-ShaderValues::Entry& ShaderValues::Place(PropertyName name, Kind kind, uint32_t count) {
+/// Returns the entry of that name, with room for `count` elements of that kind. Adds it if it's missing.
+ShaderValues::Entry& ShaderValues::FindOrAdd(PropertyName name, Kind kind, uint32_t count) {
     Entry* entry = const_cast<Entry*>(Find(name));
     if (entry && entry->kind == kind && entry->count == count) return *entry;
-    ChangeLayout();
+    MarkLayoutChanged();
     const bool texture = kind == Kind::Texture;
-    const uint32_t size = texture ? 1 : WidthOf(kind) * count;
+    const uint32_t size = texture ? 1 : ComponentCount(kind) * count;
     const bool fits = entry && texture == (entry->kind == Kind::Texture) && size <= entry->room;
     if (!fits) {
         if (entry)
@@ -72,7 +72,7 @@ void ShaderValues::FreePlace(const Entry& freed) {
 }
 
 void ShaderValues::SetNumbers(PropertyName name, Kind kind, const float* values, size_t width, size_t count) {
-    const Entry& entry = Place(name, kind, static_cast<uint32_t>(count));
+    const Entry& entry = FindOrAdd(name, kind, static_cast<uint32_t>(count));
     std::copy_n(values, width * count, m_numbers.data() + entry.place);
     m_version = ++g_versions;
 }
@@ -83,7 +83,7 @@ void ShaderValues::SetInteger(PropertyName name, int32_t value) {
 }
 
 void ShaderValues::SetTexture(PropertyName name, Asset<Texture> texture) {
-    m_textures[Place(name, Kind::Texture, 1).place] = std::move(texture);
+    m_textures[FindOrAdd(name, Kind::Texture, 1).place] = std::move(texture);
 }
 
 float ShaderValues::GetFloat(PropertyName name) const {
@@ -101,7 +101,7 @@ int32_t ShaderValues::GetInteger(PropertyName name) const {
 
 Vector4 ShaderValues::GetVector(PropertyName name) const {
     const Entry* entry = Find(name);
-    if (!entry || entry->count == 0 || WidthOf(entry->kind) < 4) return {GetFloat(name), 0, 0, 0};
+    if (!entry || entry->count == 0 || ComponentCount(entry->kind) < 4) return {GetFloat(name), 0, 0, 0};
     const float* n = Numbers(*entry);
     return {n[0], n[1], n[2], n[3]};
 }
@@ -137,11 +137,11 @@ void ShaderValues::Remove(PropertyName name) {
     if (found == m_entries.end()) return;
     FreePlace(*found);
     m_entries.erase(found);
-    ChangeLayout();
+    MarkLayoutChanged();
 }
 
 void ShaderValues::Clear() {
-    if (!m_entries.empty()) ChangeLayout();
+    if (!m_entries.empty()) MarkLayoutChanged();
     m_entries.clear();
     m_numbers.clear();
     m_textures.clear();

@@ -11,10 +11,10 @@ namespace engine {
 
 class Texture;
 
-/// Named values for shaders: what a material, a property block and the globals hold.
+/// Named values for shaders. Materials, property blocks and ShaderGlobals() are such lists of values.
 ///
-/// A number reads as float or integer, whichever way it was written. A value that was never set reads as
-/// zero, and a texture as none.
+/// A number can be read as float or integer, regardless of how it was set. A value that was never set reads
+/// as zero, and a texture as null.
 class ShaderValues {
 public:
     enum class Kind : uint8_t { Float, Integer, Vector, Matrix, Texture };
@@ -33,7 +33,7 @@ public:
     void SetMatrices(PropertyName name, std::span<const Matrix> values) {
         SetNumbers(name, Kind::Matrix, values.data()->m, 16, values.size());
     }
-    /// None is a value too: it reads black in the shader and hides a global.
+    /// Null is also a value: shaders read it as black, and it hides a global texture of the same name.
     void SetTexture(PropertyName name, Asset<Texture> texture);
 
     float GetFloat(PropertyName name) const;
@@ -49,21 +49,23 @@ public:
     void Clear();
     bool Empty() const { return m_entries.empty(); }
 
-    // --- For those who hand values to shaders
+    // --- For code that passes values to shaders
 
     struct Entry {
         PropertyName name;
         Kind kind;
-        /// Elements of an array; 1 for a single value.
+        /// Number of elements in an array; 1 for a single value.
         uint32_t count;
-        /// Where the numbers or the texture stand, and how many numbers fit there.
+        /// `place`: index of the entry's first number in `m_numbers`, or of its texture in `m_textures`.
+        /// `room`: how many numbers fit there.
         uint32_t place, room;
     };
     const std::vector<Entry>& Entries() const { return m_entries; }
-    /// Another number whenever an entry came, went or changed its kind or size; until then all values stay
-    /// where they are in memory. Values with equal numbers are copies of each other.
-    uint32_t Layout() const { return m_layout; }
-    /// Another number whenever one of the numbers may have changed; textures don't count.
+    /// Returns a number that changes when an entry is added or removed, or gets another kind or size. Until
+    /// then, all values stay at the same place in memory. Two objects with the same number have the same
+    /// layout, since one is a copy of the other or both are empty.
+    uint32_t LayoutVersion() const { return m_layout; }
+    /// Returns a number that changes whenever a numeric value may have changed. Textures don't count.
     uint32_t Version() const { return m_version; }
     const Entry* Find(PropertyName name) const {
         for (const Entry& entry : m_entries) {
@@ -71,27 +73,28 @@ public:
         }
         return nullptr;
     }
-    /// An integer stands here by its bits.
+    /// Returns the numbers of an entry. Integers are stored as the bits of a float.
     const float* Numbers(const Entry& entry) const { return m_numbers.data() + entry.place; }
     const Asset<Texture>& TextureOf(const Entry& entry) const { return m_textures[entry.place]; }
 
 private:
-    Entry& Place(PropertyName name, Kind kind, uint32_t count);
+    Entry& FindOrAdd(PropertyName name, Kind kind, uint32_t count);
     void FreePlace(const Entry& entry);
     void SetNumbers(PropertyName name, Kind kind, const float* values, size_t width, size_t count);
 
     std::vector<Entry> m_entries;
     std::vector<float> m_numbers;
     std::vector<Asset<Texture>> m_textures;
-    void ChangeLayout();
+    void MarkLayoutChanged();
     uint32_t m_layout = 0, m_version = 0;
 };
 
-/// Values that a renderer puts over those of its materials; applied by copy, so one block serves many
-/// renderers.
+/// Values of a renderer that override those of its materials. Renderers copy them, so one block can be used
+/// for many renderers.
 class PropertyBlock : public ShaderValues {};
 
-/// The values that every shader sees unless its material or a property block has one of that name.
+/// Returns the global values. Shaders read them unless the material or a property block has a
+/// value of that name.
 ShaderValues& ShaderGlobals();
 
 }  // namespace engine

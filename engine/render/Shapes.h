@@ -3,12 +3,12 @@
 #include "engine/base/Asset.h"
 #include "engine/render/Mesh.h"
 
-/// Plain solids for markers, one metre wide around the origin.
+/// Simple meshes for markers, one metre wide and centred on the origin.
 namespace engine::shapes {
 
 Asset<Mesh> Ball();
 Asset<Mesh> Cube();
-/// Upright, seen from behind: whoever looks along z sees it.
+/// Returns an upright square that is visible when looking along the z axis.
 Asset<Mesh> Square();
 
 }  // namespace engine::shapes

@@ -10,24 +10,26 @@ namespace engine {
 class Material;
 class Mesh;
 
-/// Flat things that lie over each other in a fixed order, such as the pictures and texts of a window.
+/// Flat meshes that are drawn on top of each other in a fixed order, such as the pictures and
+/// texts of a window.
 ///
-/// While it is shown, every camera sees it among the transparent things: all of it as far away as its place,
-/// so that the order holds from every side.
+/// While the stack is shown, every camera draws it among the transparent objects. All its sheets count as
+/// equally far away, so that their order is the same from every side.
 class SheetStack {
 public:
     struct Sheet {
-        /// Of which the first part is drawn.
+        /// Only the first sub-mesh is drawn.
         Asset<Mesh> mesh;
         Asset<Material> material;
-        /// Where it stands; its object's layer counts.
+        /// Position of the sheet. The layer of this transform's object decides which cameras see the sheet.
         Ref<const Transform> place;
     };
-    /// Bottom to top.
+    /// The sheets in drawing order: each covers the ones before it.
     std::vector<Sheet> sheets;
-    /// The user holds it, so to speak: it is drawn over all that is transparent, whose parts have no
-    /// distances of their own, but for others in front that are nearer. Solid things hide it unless its
-    /// materials say otherwise.
+    /// True to draw the stack over all other transparent objects, for example for a window that the user
+    /// holds. Otherwise, a transparent object that is partly behind the stack could cover it, because each
+    /// object is sorted by a single distance. If several stacks have `inFront`, the nearest one is on top.
+    /// Opaque objects still hide the stack, unless its materials turn off the depth test.
     bool inFront = false;
 
     SheetStack() = default;
@@ -36,9 +38,9 @@ public:
     ~SheetStack() { Hide(); }
 
     void Show(const Transform& place);
-    /// Takes all sheets away.
+    /// Removes all sheets and stops drawing the stack.
     void Hide();
-    const Transform* Place() const { return m_place.Get(); }
+    const Transform* Anchor() const { return m_place.Get(); }
 
 private:
     Ref<const Transform> m_place;

@@ -4,7 +4,7 @@
 
 namespace engine {
 
-bool SmallPicture::TakesTurn(bool screenIsDrawn) {
+bool SmallPicture::ShouldDraw(bool screenIsDrawn) {
     const double now = Application::Get().clock.UnscaledTime();
     if (!screenIsDrawn || now - m_drawn < 1 / static_cast<double>(picturesPerSecond)) return false;
     m_drawn = now;

@@ -4,19 +4,20 @@
 
 namespace engine {
 
-/// Beside a camera whose picture only the screen shows, and small: it gets no shadows, a few pictures a
-/// second are enough, and none while the screen isn't drawn.
+/// Makes the camera on the same object cheaper: it draws no shadows, only `picturesPerSecond` frames a
+/// second, and none while the screen isn't drawn. Use this for cameras whose texture is only shown on the
+/// screen, in small size.
 class SmallPicture : public Component {
 public:
     float picturesPerSecond = 15;
 
-    /// Whether the camera draws in this frame; asked once.
-    bool TakesTurn(bool screenIsDrawn);
+    /// Returns true if the camera should draw in this frame. Call this only once a frame.
+    bool ShouldDraw(bool screenIsDrawn);
 
     BOOST_DESCRIBE_CLASS(SmallPicture, (Component), (picturesPerSecond), (), ())
 
 private:
-    /// Since when its picture stands.
+    /// Time in seconds at which the camera last drew.
     double m_drawn = -1e9;
 };
 

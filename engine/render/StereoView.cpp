@@ -6,8 +6,8 @@
 namespace engine {
 
 void StereoView::Draw(const Camera& camera) const {
-    Lifecycle::Tell(camera.Owner(), &CameraListener::OnBeforeCulling);
-    Lifecycle::Tell(camera.Owner(), &CameraListener::OnBeforeDrawing);
+    Lifecycle::NotifyListeners(camera.Owner(), &CameraListener::OnBeforeCulling);
+    Lifecycle::NotifyListeners(camera.Owner(), &CameraListener::OnBeforeDrawing);
     float side = 0;
     for (const Ref<Camera>& eye : {left, right}) {
         if (eye) {
@@ -18,7 +18,7 @@ void StereoView::Draw(const Camera& camera) const {
         }
         side = 1;
     }
-    Lifecycle::Tell(camera.Owner(), &CameraListener::OnAfterDrawing);
+    Lifecycle::NotifyListeners(camera.Owner(), &CameraListener::OnAfterDrawing);
 }
 
 }  // namespace engine

@@ -4,10 +4,11 @@
 
 namespace engine {
 
-/// Draws what the camera on its object sees once for each eye, side by side, in place of the one picture.
+/// Makes the camera on its object draw two views side by side, one for each eye.
 class StereoView : public Component {
 public:
-    /// Their places and their image hooks count; all else they take over from the camera. They stay disabled.
+    /// The cameras of the two eyes. They keep their own positions and ImageHooks; all other settings are
+    /// copied from the camera on this object. Leave them disabled.
     Ref<Camera> left, right;
 
     void Draw(const Camera& camera) const;

@@ -18,8 +18,9 @@ namespace {
 
 int MipsOf(int width, int height) { return 1 + static_cast<int>(std::log2(std::max(width, height))); }
 
-/// Counts the version up and notes for the graphics card what differs from the one that it has.
-void NoteChange(GpuTexture* gpu, uint32_t& version, const GpuTexture::Region& part) {
+/// Increases `version` and records the changed region, so that only this part is uploaded. After too many
+/// regions, the whole texture is uploaded.
+void MarkRegionChanged(GpuTexture* gpu, uint32_t& version, const GpuTexture::Region& part) {
     constexpr size_t Most = 256;
     if (gpu && gpu->version != version && gpu->changes.empty()) gpu = nullptr;
     ++version;
@@ -30,7 +31,7 @@ void NoteChange(GpuTexture* gpu, uint32_t& version, const GpuTexture::Region& pa
         gpu->changes.clear();
 }
 
-std::map<TextureFormat, bool>& Overruled() {
+std::map<TextureFormat, bool>& FormatOverrides() {
     static std::map<TextureFormat, bool> formats;
     return formats;
 }
@@ -46,14 +47,16 @@ Texture::Texture(int width, int height, std::vector<std::byte> pixels, bool mips
     : Texture(WithoutPixels(), width, height, TextureFormat::Rgba8, mips ? MipsOf(width, height) : 1) {
     CheckSize(pixels.size());
     m_bytes = std::move(pixels);
-    // The driver would make them on the main thread.
-    if (mips) m_smaller = SmallerPictures(width, height, m_bytes);
+    // Calculate the mip levels now, on the thread that loads the texture. Otherwise, the driver would do it
+    // on the main thread.
+    if (mips) m_mipPixels = MakeMipLevels(width, height, m_bytes);
 }
 
 Texture::Texture(WithoutPixels, int width, int height, TextureFormat format, int mips)
     : m_width(width), m_height(height), m_mips(mips), m_format(format) {
     if (width < 1 || height < 1 || width > 16384 || height > 16384)
-        throw InvalidArgumentError(engine::Format("A texture of {0} x {1} pixels", width, height));
+        throw InvalidArgumentError(engine::Format(
+            "A texture can't have {0} x {1} pixels: each side needs 1 to 16384", width, height));
 }
 
 Texture::~Texture() = default;
@@ -92,14 +95,14 @@ void Texture::SetNative(uint32_t native, int width, int height) {
 
 uint32_t Texture::Native() const {
     if (m_gpu && !m_gpu->owned) return m_gpu->name;
-    return gl.BindTexture ? GpuTexture::Use(this).name : 0;
+    return gl.BindTexture ? GpuTexture::Prepare(this).name : 0;
 }
 
 void Texture::SetPixel(int x, int y, Colour colour) {
     if (x < 0 || y < 0 || x >= m_width || y >= m_height || m_bytes.empty()) return;
     const size_t place = static_cast<size_t>(y) * static_cast<size_t>(m_width) + static_cast<size_t>(x);
     WritePixel(m_format, m_bytes.data() + place * PixelSize(m_format), colour);
-    NoteChange(m_gpu.get(), m_version, {x, y, 1, 1});
+    MarkRegionChanged(m_gpu.get(), m_version, {x, y, 1, 1});
 }
 
 Colour Texture::GetPixel(int x, int y) const {
@@ -126,7 +129,7 @@ Colour Texture::GetPixelBilinear(float u, float v) const {
 void Texture::SetPixels(int x, int y, int width, int height, std::span<const Colour> colours) {
     if (width < 0 || height < 0 || colours.size() != static_cast<size_t>(width) * static_cast<size_t>(height))
         throw InvalidArgumentError(
-            engine::Format("{0} colours for {1} x {2} pixels", colours.size(), width, height));
+            engine::Format("Got {0} colours for {1} x {2} pixels", colours.size(), width, height));
     const int left = std::max(x, 0), right = std::min(x + width, m_width);
     const int low = std::max(y, 0), top = std::min(y + height, m_height);
     if (left >= right || low >= top || m_bytes.empty()) return;
@@ -139,13 +142,13 @@ void Texture::SetPixels(int x, int y, int width, int height, std::span<const Col
         for (int column = left; column < right; ++column, pixel += size)
             WritePixel(m_format, pixel, *colour++);
     }
-    NoteChange(m_gpu.get(), m_version, {left, low, right - left, top - low});
+    MarkRegionChanged(m_gpu.get(), m_version, {left, low, right - left, top - low});
 }
 
 void Texture::CheckSize(size_t bytes) const {
     const size_t size = PixelSize(m_format) * static_cast<size_t>(m_width) * static_cast<size_t>(m_height);
     if (bytes != size)
-        throw InvalidArgumentError(engine::Format("A texture of {0} bytes, not {1}", size, bytes));
+        throw InvalidArgumentError(engine::Format("The texture needs {0} bytes, but got {1}", size, bytes));
 }
 
 void Texture::SetBytes(std::span<const std::byte> bytes) {
@@ -163,17 +166,18 @@ void Texture::SwapBytes(std::vector<std::byte>& bytes) {
 }
 
 void Texture::DropPixels() {
-    if (gl.BindTexture) GpuTexture::Use(this);
+    if (gl.BindTexture) GpuTexture::Prepare(this);
     if (m_gpu) m_bytes = {};
 }
 
 void Texture::ReadPixels(Rectangle source, int x, int y) {
     const Asset<RenderTexture>& target = RenderTexture::Active() ? RenderTexture::Active() : Screen();
     if (!target || m_bytes.empty()) return;
-    GpuTexture& gpu = GpuTexture::UseTarget(*target);
-    MixSamples(gpu, target->Description());
+    GpuTexture& gpu = GpuTexture::PrepareTarget(*target);
+    ResolveSamples(gpu, target->Description());
     const bool bytes = target->Format() == TextureFormat::Rgba8;
-    // What lies outside the target stays as it is here.
+    // Read only the part of `source` that lies inside the target. The other pixels of this texture stay
+    // unchanged.
     const int left = std::max(0, static_cast<int>(source.x)), low = std::max(0, static_cast<int>(source.y));
     const int right = std::min(target->Width(), static_cast<int>(source.Right()));
     const int top = std::min(target->Height(), static_cast<int>(source.Top()));
@@ -207,12 +211,12 @@ std::string Texture::EncodePng() const {
 }
 
 bool Texture::CanDrawInto(TextureFormat format) {
-    const auto found = Overruled().find(format);
-    if (found != Overruled().end()) return found->second;
-    // All formats but this one are promised by OpenGL ES 3.2, blending included.
+    const auto found = FormatOverrides().find(format);
+    if (found != FormatOverrides().end()) return found->second;
+    // OpenGL ES 3.2 guarantees drawing and blending for all other colour formats.
     return format != TextureFormat::RgbaFloat;
 }
 
-void Texture::OverruleCanDrawInto(TextureFormat format, bool can) { Overruled()[format] = can; }
+void Texture::OverruleCanDrawInto(TextureFormat format, bool can) { FormatOverrides()[format] = can; }
 
 }  // namespace engine

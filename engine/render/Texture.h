@@ -15,28 +15,30 @@ namespace engine {
 class GpuTexture;
 class RenderTexture;
 
-/// Numbers are four whole ones of 32 bits; they are for shaders alone.
+/// `Numbers` has four 32-bit integers per pixel, which only shaders can read and write.
 enum class TextureFormat : uint8_t { Rgba8, RgbaHalf, RHalf, R11G11B10, RgbaFloat, Depth, Numbers };
 enum class TextureFilter : uint8_t { Point, Bilinear };
 enum class TextureWrap : uint8_t { Clamp, Repeat };
 
-/// A picture that shaders read. Row 0 is the bottom row, and v = 1 the top edge.
+/// An image that shaders read. Row 0 is the bottom row, and v = 1 is the top edge.
 ///
-/// Keeps its pixels beside the graphics card's copy until they are dropped. Changes count from the next
-/// drawing on; there is no separate upload. Works without a graphics card.
+/// Keeps its pixels in memory, in addition to the copy on the graphics card, until DropPixels() is called.
+/// Changes are uploaded automatically before the texture is next used for drawing. Works without a
+/// graphics card.
 class Texture {
 public:
-    /// Black and clear at first.
+    /// Creates a texture whose pixels are all transparent black.
     Texture(int width, int height, TextureFormat format = TextureFormat::Rgba8, bool mips = false);
-    /// Of these pixels, four bytes each, row 0 first. Throws an InvalidArgumentError for a wrong size.
+    /// Creates a texture from pixels with four bytes each, row 0 first. Throws an InvalidArgumentError if the
+    /// number of bytes is wrong.
     Texture(int width, int height, std::vector<std::byte> pixels, bool mips = false);
     virtual ~Texture();
     Texture(const Texture&) = delete;
     Texture& operator=(const Texture&) = delete;
 
-    /// A PNG or JPEG picture. Throws an InvalidArgumentError that says what is wrong with the bytes.
+    /// Decodes a PNG or JPEG file. Throws an InvalidArgumentError that says what is wrong with it.
     static Asset<Texture> Decode(std::string_view bytes, std::string name = {}, bool mips = true);
-    /// Wraps a texture that somebody else made on the graphics card and keeps.
+    /// Wraps an existing texture of the graphics card. Its creator still owns it and has to delete it.
     static Asset<Texture> FromNative(uint32_t native, int width, int height);
 
     std::string name;
@@ -48,31 +50,36 @@ public:
     TextureFormat Format() const { return m_format; }
     int MipCount() const { return m_mips; }
 
-    // --- Pixels. Positions outside the picture write nothing and read clear black.
+    // --- Pixels. Outside the texture, writing does nothing and reading returns transparent black.
 
     void SetPixel(int x, int y, Colour colour);
     Colour GetPixel(int x, int y) const;
-    /// Filtered between the four nearest pixels; u and v from 0 to 1.
+    /// Interpolates between the four nearest pixels; u and v go from 0 to 1.
     Colour GetPixelBilinear(float u, float v) const;
-    /// Row by row from the bottom. Throws an InvalidArgumentError unless there is one for each pixel.
+    /// Sets a rectangle, row by row from the bottom. Throws an InvalidArgumentError unless there is one
+    /// colour per pixel.
     void SetPixels(int x, int y, int width, int height, std::span<const Colour> colours);
-    /// All pixels as the format stores them, row 0 first. Throws an InvalidArgumentError for a wrong size.
+    /// Sets all pixels from bytes in the texture's format, row 0 first. Throws an InvalidArgumentError if the
+    /// number of bytes is wrong.
     void SetBytes(std::span<const std::byte> bytes);
-    /// The same without copying: `bytes` gets those that were there.
+    /// Exchanges the texture's pixels with those in `bytes`, without copying them.
     void SwapBytes(std::vector<std::byte>& bytes);
     std::span<const std::byte> Bytes() const { return m_bytes; }
-    /// Copies a rectangle of the active render target to (x, y) of this picture.
+    /// Copies a rectangle of the active render target to (x, y) in this texture.
     void ReadPixels(Rectangle source, int x = 0, int y = 0);
-    /// After this the pixels live on the graphics card only.
+    /// Frees the pixels in memory, so that only the graphics card has them. After that, they can be neither
+    /// read nor changed here, unless SetBytes() sets all of them. Does nothing without a graphics card.
     void DropPixels();
     std::string EncodePng() const;
 
-    /// Points a wrapped texture at another one.
+    /// Makes a texture from FromNative() wrap another texture of the graphics card.
     void SetNative(uint32_t native, int width, int height);
-    /// The graphics card's name for it, which is made and brought up to date; 0 without a graphics card.
+    /// Returns the OpenGL name of the texture. First creates or updates the texture on the graphics card, if
+    /// necessary. Returns 0 without a graphics card.
     uint32_t Native() const;
 
-    /// Whether the graphics card draws into the format and blends there. Tests may overrule it.
+    /// Returns true if the graphics card can draw and blend into textures of this format. Tests can change
+    /// the result with OverruleCanDrawInto().
     static bool CanDrawInto(TextureFormat format);
     static void OverruleCanDrawInto(TextureFormat format, bool can);
 
@@ -89,24 +96,25 @@ protected:
     TextureFormat m_format;
     uint32_t m_version = 1;
     std::vector<std::byte> m_bytes;
-    /// All smaller pictures of the pixels it was made of, until the graphics card has them.
-    mutable std::vector<std::byte> m_smaller;
+    /// Mip levels of the original pixels, until they have been uploaded to the graphics card.
+    mutable std::vector<std::byte> m_mipPixels;
     mutable std::unique_ptr<GpuTexture> m_gpu;
 };
 
-/// What a render texture is made of. Passes copy their camera's and change fields.
+/// Size, format and features of a render texture. Passes copy the description of their camera's target and
+/// change some fields.
 struct TextureDescription {
     int width = 0, height = 0;
     TextureFormat format = TextureFormat::Rgba8;
-    /// 0 or 32.
+    /// 32 for a texture with a depth buffer, 0 for one without.
     int depthBits = 0;
     int samples = 1;
     int mips = 1;
-    /// Several pictures behind each other, for shaders that ask for an array. Each is drawn on its own.
+    /// Number of layers. More than 1 makes a texture array, whose layers are drawn separately.
     int layers = 1;
-    /// Fills the smaller pictures after each drawing.
+    /// Recalculates the smaller mip levels whenever something was drawn into the texture.
     bool automaticMips = false;
-    /// Written by compute shaders at any place.
+    /// Lets compute shaders write into the texture.
     bool randomWrite = false;
 
     bool operator==(const TextureDescription&) const = default;
@@ -114,8 +122,8 @@ struct TextureDescription {
 
 /// A texture that cameras and passes draw into.
 ///
-/// Exists on the graphics card from Create(), or the first use, to Release(). With samples it smooths edges;
-/// reading it then mixes them first, by itself.
+/// Exists on the graphics card from Create(), or its first use, until Release(). With several samples per
+/// pixel, edges are smooth. The samples are merged automatically when the texture is read.
 class RenderTexture final : public Texture {
 public:
     explicit RenderTexture(const TextureDescription& description, std::string name = {});
@@ -123,22 +131,24 @@ public:
         : RenderTexture({.width = width, .height = height, .format = format, .depthBits = depthBits}) {}
 
     const TextureDescription& Description() const { return m_description; }
-    /// At another size or format; what was drawn is gone.
+    /// Changes size or format. The content is lost.
     void Resize(const TextureDescription& description);
     void Create();
     void Release();
     bool Created() const { return m_gpu != nullptr; }
-    /// The depth as a texture of its own; none without depth.
+    /// Returns the depth buffer as a texture, or null if there is none.
     Asset<Texture> Depth() const;
 
-    /// From a pool by exact description, cleared; back with ReleaseTemporary.
+    /// Returns a texture with exactly this description from a pool, cleared unless its format is `Numbers`.
+    /// Hand it back with ReleaseTemporary().
     static Asset<RenderTexture> GetTemporary(const TextureDescription& description);
     static void ReleaseTemporary(const Asset<RenderTexture>& texture);
 
-    /// What was drawn there, as a picture of its own.
+    /// Copies the content of the target into a new texture.
     static Asset<Texture> Read(const Asset<RenderTexture>& target);
 
-    /// Where full-screen draws and ReadPixels go when nothing else is named; none is the screen.
+    /// Returns the target that ReadPixels() reads, and that command buffers draw into until they set another
+    /// one. Null means the screen.
     static const Asset<RenderTexture>& Active();
     static void SetActive(Asset<RenderTexture> target);
 
@@ -150,17 +160,17 @@ private:
     Asset<Texture> m_depth;
 };
 
-/// Six square pictures around a point, in the order +x, -x, +y, -y, +z, -z.
+/// Six square images of the surroundings of a point, in the order +x, -x, +y, -y, +z, -z.
 class CubeTexture final : public Texture {
 public:
     explicit CubeTexture(int size, std::string name = {});
 
-    /// A face's pixels from the graphics card, row 0 first.
+    /// Copies one face from the graphics card into a new texture.
     Asset<Texture> ReadFace(int face) const;
 };
 
-/// Draws the source over the whole target (none is the screen), as it is or through a pass of the material,
-/// which gets the source as its main texture.
+/// Draws the source over the whole target, or over the screen if `target` is null. The second version draws
+/// it with a pass of the given material, which gets the source as its main texture.
 void DrawTexture(const Asset<Texture>& source, const Asset<RenderTexture>& target);
 void DrawTexture(const Asset<Texture>& source, const Asset<RenderTexture>& target, class Material& material,
                  int pass = 0);

@@ -7,29 +7,30 @@ namespace engine {
 
 namespace {
 
-std::vector<VolumeBase*>& Active() {
+std::vector<VolumeBase*>& ActiveVolumes() {
     static std::vector<VolumeBase*>& active = *new std::vector<VolumeBase*>;
     return active;
 }
 
 }  // namespace
 
-void VolumeBase::OnJoin() { Active().push_back(this); }
+void VolumeBase::OnJoin() { ActiveVolumes().push_back(this); }
 
 void VolumeBase::OnLeave() {
-    std::erase(Active(), this);
-    Forget();
+    std::erase(ActiveVolumes(), this);
+    ResetCombined();
 }
 
-void VolumeBase::MixAll() {
-    std::vector<VolumeBase*>& volumes = Active();
-    // Priorities may change at any time; there are few, and equal ones keep their order.
+void VolumeBase::CombineSettings() {
+    std::vector<VolumeBase*>& volumes = ActiveVolumes();
+    // Sort here, since priorities may change at any time. Insertion sort is quick enough for a few volumes,
+    // and keeps the order of equal ones.
     for (size_t i = 1; i < volumes.size(); ++i) {
         for (size_t k = i; k > 0 && volumes[k]->priority < volumes[k - 1]->priority; --k)
             std::swap(volumes[k], volumes[k - 1]);
     }
-    for (const VolumeBase* volume : volumes) volume->Forget();
-    for (const VolumeBase* volume : volumes) volume->Mix();
+    for (const VolumeBase* volume : volumes) volume->ResetCombined();
+    for (const VolumeBase* volume : volumes) volume->ApplyOverrides();
 }
 
 }  // namespace engine

@@ -5,7 +5,7 @@
 
 namespace engine {
 
-/// A value of volume settings. Only those whose flag is on take part.
+/// One value in the settings of a Volume. It's only used if `overrides` is true.
 template <typename T>
 struct VolumeParameter {
     T value{};
@@ -14,14 +14,14 @@ struct VolumeParameter {
     BOOST_DESCRIBE_CLASS(VolumeParameter, (), (value, overrides), (), ())
 };
 
-/// The untyped half of Volume.
+/// The part of Volume that doesn't depend on the type of its settings.
 class VolumeBase : public Component {
 public:
-    /// Higher ones have the last word.
+    /// If several volumes set the same value, the one with the highest priority wins.
     float priority = 0;
 
-    /// Mixes the settings of all active volumes anew. Before each camera's frame.
-    static void MixAll();
+    /// Combines the settings of all active volumes. Called before each camera's frame.
+    static void CombineSettings();
 
     BOOST_DESCRIBE_CLASS(VolumeBase, (Component), (priority), (), ())
 
@@ -30,29 +30,30 @@ protected:
     void OnLeave() override;
 
 private:
-    virtual void Forget() const = 0;
-    virtual void Mix() const = 0;
+    virtual void ResetCombined() const = 0;
+    virtual void ApplyOverrides() const = 0;
 };
 
-/// Settings for passes that scenes decide on: a described record T of VolumeParameters. Counts everywhere, as
-/// long as it is active.
+/// Lets scenes choose settings for render passes. T is a struct of VolumeParameters, with its members
+/// described as in the example. A volume applies everywhere in the scene while it's active.
 ///
 ///     struct Mist { VolumeParameter<float> density{0.1f}; BOOST_DESCRIBE_CLASS(...) };
 ///     ComponentType::Register<Volume<Mist>>();
-///     ... Volume<Mist>::Mixed().density.value
+///     ... Volume<Mist>::CombinedSettings().density.value
 template <typename T>
 class Volume : public VolumeBase {
 public:
     T settings;
 
-    /// What all volumes say together, else the defaults. Always the same object.
-    static const T& Mixed() { return s_mixed; }
+    /// Returns the combined settings of all active volumes. Values that no volume sets have their defaults.
+    /// Always returns the same object.
+    static const T& CombinedSettings() { return s_mixed; }
 
     BOOST_DESCRIBE_CLASS(Volume, (VolumeBase), (settings), (), ())
 
 private:
-    void Forget() const override { s_mixed = T(); }
-    void Mix() const override {
+    void ResetCombined() const override { s_mixed = T(); }
+    void ApplyOverrides() const override {
         ForEachMember<T>([&](std::string_view, auto member) {
             if ((settings.*member).overrides) (s_mixed.*member).value = (settings.*member).value;
         });

@@ -16,7 +16,7 @@ namespace {
 Application* g_application = nullptr;
 
 constexpr double FixedStep = 0.02;
-constexpr int MostFixedSteps = 8;
+constexpr int MaxFixedSteps = 8;
 
 }  // namespace
 
@@ -46,66 +46,68 @@ void Application::AddStep(FrameMoment moment, std::function<void()> step) {
 }
 
 void Application::RunMoment(FrameMoment moment) {
-    for (const auto& step : m_steps[static_cast<size_t>(moment)]) Guarded("Frame", step);
+    for (const auto& step : m_steps[static_cast<size_t>(moment)]) CatchAndLog("Frame", step);
 }
 
-void Application::StepFixed() {
-    m_fixedTime = std::min(m_fixedTime + clock.FrameTime(), FixedStep * MostFixedSteps);
+void Application::RunFixedSteps() {
+    m_fixedTime = std::min(m_fixedTime + clock.FrameTime(), FixedStep * MaxFixedSteps);
     for (; m_fixedTime >= FixedStep; m_fixedTime -= FixedStep) {
         m_lifecycle->RunFixedSteps();
         RunMoment(FrameMoment::Physics);
     }
 }
 
-/// The order that all parts of the client rely on; see ARCHITECTURE.md.
-void Application::Step(double seconds) {
-    if (clock.Manual()) clock.Step(seconds);
+/// Runs one frame. All of the client relies on the order of these calls; ARCHITECTURE.md explains it.
+void Application::RunFrame(double seconds) {
+    if (clock.IsManual()) clock.AddTime(seconds);
     clock.BeginFrame();
     RunMoment(FrameMoment::Devices);
     m_lifecycle->RunStarts();
-    StepFixed();
+    RunFixedSteps();
     RunMoment(FrameMoment::Input);
     m_lifecycle->RunFrames();
-    queue.Step();
-    bus.Step();
-    tasks.Step();
-    tweens.Step();
+    queue.Update();
+    bus.Update();
+    tasks.Update();
+    tweens.Update();
     RunMoment(FrameMoment::Animation);
     m_lifecycle->RunAfterFrames();
     RunMoment(FrameMoment::Layout);
     RunMoment(FrameMoment::Drawing);
-    tasks.StepFrameEnd();
+    tasks.ResumeFrameEndTasks();
     RunMoment(FrameMoment::FrameEnd);
     m_lifecycle->FreeDestroyed();
 }
 
 void Application::Run() {
     using Steady = std::chrono::steady_clock;
-    // Whoever hurries for longer than this waits for others. Some calm frames in between don't change that.
-    constexpr std::chrono::seconds LongestHurry(3), Calm(1);
-    constexpr std::chrono::milliseconds Breath(1);
-    Steady::time_point next = Steady::now(), hurried, since;
+    // Ignore BoostFrameRate() when it has been called for longer than `LongestBoost`: the caller is probably
+    // waiting for something that more frames don't speed up. After a time of `Calm` without calls, it works
+    // again.
+    constexpr std::chrono::seconds LongestBoost(3), Calm(1);
+    constexpr std::chrono::milliseconds ShortestPause(1);
+    Steady::time_point next = Steady::now(), boosted, since;
     while (m_playing) {
-        Step();
+        RunFrame();
         const auto frame = std::chrono::duration<double>(1.0 / std::max(Settings::Get().fps, 1));
         const Steady::time_point now = Steady::now();
-        // A late frame delays the ones after it instead of making them hurry.
+        // After a late frame, delay the next frames as well, instead of shortening them to catch up.
         next = std::max(next + std::chrono::duration_cast<Steady::duration>(frame), now);
-        if (Hurries()) next = now + Breath;
-        if (std::exchange(m_hurries, false)) {
-            if (now - hurried > Calm) since = now;
-            hurried = now;
+        if (IsFrameRateBoosted()) next = now + ShortestPause;
+        if (std::exchange(m_isBoosted, false)) {
+            if (now - boosted > Calm) since = now;
+            boosted = now;
         }
-        m_hurriesInVain = hurried - since > LongestHurry;
+        m_boostExpired = boosted - since > LongestBoost;
         std::this_thread::sleep_until(next);
     }
 }
 
-bool Application::StepUntil(const std::function<bool()>& done, int frames) {
+bool Application::RunUntil(const std::function<bool()>& done, int frames) {
     for (int i = 0; i < frames && !done(); ++i) {
-        // Frames alone don't help who waits for another thread.
+        // `done` may be waiting for another thread, so give that thread some time after 100 frames.
         if (i > 100) std::this_thread::sleep_for(std::chrono::microseconds(200));
-        Step();
+        RunFrame();
     }
     return done();
 }
@@ -114,7 +116,7 @@ void Application::Quit() {
     if (!m_playing) return;
     OnQuit.Raise();
     for (Component* component : m_scenes->FindAll<Component>()) {
-        Guarded("OnQuit", [&] { component->OnQuit(); });
+        CatchAndLog("OnQuit", [&] { component->OnQuit(); });
     }
     m_playing = false;
     queue.Close();
@@ -122,14 +124,14 @@ void Application::Quit() {
 
 void Application::SetFocus(bool focused) {
     for (const Ref<Component> component : m_scenes->FindAll<Component>()) {
-        if (component) Guarded("OnFocus", [&] { component->OnFocus(focused); });
+        if (component) CatchAndLog("OnFocus", [&] { component->OnFocus(focused); });
     }
 }
 
 void Application::SetPaused(bool paused) {
     m_paused = paused;
     for (const Ref<Component> component : m_scenes->FindAll<Component>()) {
-        if (component) Guarded("OnPause", [&] { component->OnPause(paused); });
+        if (component) CatchAndLog("OnPause", [&] { component->OnPause(paused); });
     }
 }
 

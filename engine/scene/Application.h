@@ -16,30 +16,32 @@ namespace engine {
 
 class Lifecycle;
 
-/// What happens in one frame, in this order. Starts, fixed steps, tasks and so on are the application's own;
-/// other parts of the engine add their work to the moment where it belongs.
+/// Moments of a frame at which other parts of the engine can run their work; see Application::AddStep(). They
+/// are in the order in which they occur. Application::RunFrame() itself runs callbacks, fixed steps, tasks
+/// and tweens.
 enum class FrameMoment {
-    Devices,    // once: "went down" is true for exactly one frame
+    Devices,    // at the start: reads input devices, so that "went down" is true for exactly one frame
     Physics,    // after each fixed step: contact events
     Input,      // before the frame callbacks: the event system
-    Animation,  // after tweens
+    Animation,  // after tweens: animators
     Layout,     // after the after-frame callbacks: layout, then canvases
-    Drawing,    // cameras, image hooks
-    FrameEnd,   // after tasks that wait for the frame's end
+    Drawing,    // cameras and their ImageHooks
+    FrameEnd,   // after the tasks that wait for the end of the frame
     Count
 };
 
-/// The engine at work: one main thread, one frame after the other.
+/// The running engine. Runs one frame after the other on the main thread.
 ///
-/// `main` builds one and runs it; a test builds its own, makes the clock manual and steps as many frames as
-/// it wants. Only one exists at a time. Its end destroys every object with the callbacks that belong to it.
+/// `main` creates an application and calls Run(). A test creates its own, makes the clock manual and calls
+/// RunFrame() for each frame. Only one application can exist at a time. Its destructor destroys all objects,
+/// which runs their callbacks.
 class Application {
 public:
     Application();
     ~Application();
 
     static Application& Get();
-    /// False before the start and after the end of the application.
+    /// Returns false before the application is created and after it is destroyed.
     static bool Exists();
 
     Clock clock;
@@ -48,30 +50,32 @@ public:
     TaskScheduler tasks{clock};
     Tweens tweens{clock};
 
-    /// Runs frames at the set rate until Quit().
+    /// Runs frames at the rate given in the settings, until Quit() is called.
     void Run();
-    /// One frame. With a manual clock it takes `seconds`.
-    void Step(double seconds = 1.0 / 60);
-    /// Steps until `done` answers true; false when that took more than `frames`.
-    bool StepUntil(const std::function<bool()>& done, int frames = 10000);
-    /// The next frame follows at once, and this one may go without a picture. For ways of many steps, each of
-    /// which takes a frame, while hardly anything moves that somebody watches. After a few seconds it no
-    /// longer helps.
-    void Hurry() { m_hurries = true; }
-    bool Hurries() const { return m_hurries && !m_hurriesInVain; }
+    /// Runs one frame. On a manual clock, the frame takes `seconds`.
+    void RunFrame(double seconds = 1.0 / 60);
+    /// Runs frames until `done` returns true. Returns false if that takes more than `frames` frames.
+    bool RunUntil(const std::function<bool()>& done, int frames = 10000);
+    /// Makes the next frame start without a pause, and may skip drawing the current one. This speeds up work
+    /// that needs many frames, such as loading, while little moves on the screen. Call it in every frame of
+    /// that work. After a few seconds, the calls have no effect any more.
+    void BoostFrameRate() { m_isBoosted = true; }
+    bool IsFrameRateBoosted() const { return m_isBoosted && !m_boostExpired; }
 
-    /// Ends Run() after this frame. Quit handlers and OnQuit callbacks run once, inside the first call.
+    /// Ends Run() after the current frame. The first call runs the handlers of `OnQuit` and the components'
+    /// OnQuit() callbacks before it returns. Later calls do nothing.
     void Quit();
-    /// True from the start to the first Quit().
-    bool Playing() const { return m_playing; }
+    /// Returns true until the first Quit() has run its callbacks.
+    bool IsRunning() const { return m_playing; }
     Event<> OnQuit;
 
     void SetFocus(bool focused);
     void SetPaused(bool paused);
-    /// For what begins meanwhile: only those who were there have heard of it.
+    /// Returns whether the application is paused. Components that are created during a pause need this,
+    /// because they haven't received OnPause().
     bool Paused() const { return m_paused; }
 
-    /// Adds work to each frame. Kept until the application ends.
+    /// Runs `step` at this moment of every frame, until the application is destroyed.
     void AddStep(FrameMoment moment, std::function<void()> step);
 
     Scenes& GetScenes() { return *m_scenes; }
@@ -79,17 +83,18 @@ public:
 
 private:
     void RunMoment(FrameMoment moment);
-    void StepFixed();
+    void RunFixedSteps();
 
     std::unique_ptr<Lifecycle> m_lifecycle;
     std::unique_ptr<Scenes> m_scenes;
     std::vector<std::function<void()>> m_steps[static_cast<size_t>(FrameMoment::Count)];
     double m_fixedTime = 0;
     bool m_playing = true, m_paused = false;
-    bool m_hurries = false, m_hurriesInVain = false;
+    bool m_isBoosted = false, m_boostExpired = false;
 };
 
-/// The time of the running application, and how long this frame takes of it, in seconds.
+/// Now() returns the game time since the application's start, FrameTime() the game time that the last frame
+/// took. Both are in seconds.
 inline double Now() { return Application::Get().clock.Time(); }
 inline float FrameTime() { return Application::Get().clock.FrameTime(); }
 

@@ -12,20 +12,21 @@
 
 namespace engine {
 
-/// Work on the engine's pool of threads that a task waits for, or that somebody asks now and then.
+/// Work on the engine's thread pool, created by RunInBackground(). Tasks can await it. Other code can call
+/// KeepWaiting() until it returns false, and then Result().
 ///
-/// Nobody has to wait for it: when this goes, work that hasn't begun is dropped, and other work runs out. Who
-/// has to know that nothing is touched afterwards calls End().
+/// The destructor doesn't wait: it cancels work that hasn't begun, and lets other work run to its end.
 template <typename R>
-class BackgroundWork : public NamedStep {
+class BackgroundWork : public LambdaStep {
 public:
     template <typename F>
     explicit BackgroundWork(F&& work) : m_work(std::make_shared<Work>(std::forward<F>(work))) {
         m_result = m_work->task.get_future();
         WorkPool::Shared().Run([work = m_work]() mutable {
             work->Run();
-            // The main thread may have let go of the result, which ends there all the same.
-            if constexpr (!std::is_void_v<R>) EndOnMainThread(std::move(work));
+            // Release the work on the main thread: its result must be destroyed there, even if it is no
+            // longer needed.
+            if constexpr (!std::is_void_v<R>) ReleaseOnMainThread(std::move(work));
         });
     }
     ~BackgroundWork() override { m_work->begun = true; }
@@ -33,13 +34,15 @@ public:
     bool KeepWaiting() override {
         return m_result.valid() && m_result.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
     }
-    /// What the work gave or threw; once. Works itself when no thread has begun, else blocks until it's over.
+    /// Returns what the work returned, or throws what it threw. Call this only once. If no thread has begun
+    /// the work, runs it here; otherwise blocks until it has finished.
     R Result() {
         m_work->Run();
         return m_result.get();
     }
-    /// Drops the work, which gives no result then, or waits for what has begun.
-    void End() {
+    /// Cancels the work if no thread has begun it; then there is no result. Otherwise blocks until it has
+    /// finished. Call this before you change or destroy something that the work uses.
+    void CancelOrWait() {
         if (!m_work->begun.exchange(true))
             m_result = {};
         else if (m_result.valid())
@@ -61,14 +64,14 @@ private:
     std::future<R> m_result;
 };
 
-/// Runs `work` beside the main thread:
+/// Runs `work` on another thread. A task can await the result:
 ///
-///     const auto sum = Background([path] { return Checksum(path); });
+///     const auto sum = RunInBackground([path] { return Checksum(path); });
 ///     if (co_await sum != expected) ...
 ///
-/// It knows only what it's given, and touches no scene.
+/// `work` must not touch scene objects. Let it capture copies of all that it needs.
 template <typename F>
-auto Background(F&& work) {
+auto RunInBackground(F&& work) {
     return std::make_shared<BackgroundWork<std::invoke_result_t<F&>>>(std::forward<F>(work));
 }
 

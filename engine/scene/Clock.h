@@ -7,22 +7,21 @@
 
 namespace engine {
 
-/// All of the application's clocks. Frame values stay the same within a frame and may be read from any
-/// thread.
+/// All clocks of the application. They can be read on any thread. During a frame, they stand still, except
+/// for the real time and the date.
 ///
-/// A test makes the clock manual and steps it: then every clock, the wall clock included, stands still
-/// between steps.
+/// Tests call SetManual(): then all clocks, including the wall clock, stand still between calls of AddTime().
 class Clock {
 public:
-    /// Seconds. A frame that took longer (a debugger, a sleeping device) would throw physics and movement off,
-    /// and counts as this.
+    /// Maximum length of a frame on the clocks, in seconds. If a frame took longer, because of a debugger or
+    /// a sleeping device, it counts as this long, so that physics and movement don't go wrong.
     static constexpr double LongestFrame = 1.0 / 3;
 
     Clock();
 
-    /// Seconds of game time since start, following TimeScale.
+    /// Returns the game time since the start, in seconds. It runs faster or slower with TimeScale().
     double Time() const { return m_time; }
-    /// Seconds of game time that the last frame took.
+    /// Returns the game time that the last frame took, in seconds.
     float FrameTime() const { return m_frameTime; }
     double UnscaledTime() const { return m_unscaledTime; }
     float UnscaledFrameTime() const { return m_unscaledFrameTime; }
@@ -31,20 +30,21 @@ public:
     float TimeScale() const { return m_scale; }
     void SetTimeScale(float scale) { m_scale = scale; }
 
-    /// Seconds since start, running on within a frame.
+    /// Returns the real time since the start, in seconds. Unlike Time(), it also advances within a frame.
     double RealTime() const;
     int64_t UtcMilliseconds() const;
-    /// The device's local date and time, now or at another moment.
+    /// Returns the device's local date and time, for now or for the given moment.
     std::tm LocalTime() const { return LocalTime(UtcMilliseconds()); }
     static std::tm LocalTime(int64_t utcMilliseconds);
 
-    /// From now on time passes only by Step().
+    /// Makes the clock manual: from now on, time passes only by calls of AddTime(). Sets the wall clock to
+    /// `utcMilliseconds`.
     void SetManual(int64_t utcMilliseconds = 1'700'000'000'000);
-    bool Manual() const { return m_manual; }
-    /// The next frame takes this long.
-    void Step(double seconds) { m_pending = m_pending + seconds; }
+    bool IsManual() const { return m_manual; }
+    /// Adds `seconds` to the length of the next frame. Only for a manual clock.
+    void AddTime(double seconds) { m_pending = m_pending + seconds; }
 
-    /// Called once at the start of each frame.
+    /// Advances the clocks. Called once at the start of each frame.
     void BeginFrame();
 
 private:

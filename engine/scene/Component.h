@@ -15,14 +15,14 @@ class SceneObject;
 class Transform;
 struct EventBinding;
 
-/// What gives a scene object its behaviour. Made by SceneObject::AddComponent or from a template, never by
-/// `new`.
+/// Base class of all components. Components give scene objects their behaviour. They are created by
+/// SceneObject::AddComponent() or from a template, never with `new`.
 ///
-/// Include SceneObject.h to work with the object that owns it.
+/// Include SceneObject.h to work with the object that owns the component.
 ///
-/// The callbacks below run on the main thread; an error thrown by one is logged and ends only that one. Only
-/// the callbacks that a class overrides cost anything. A component that isn't enabled is still created, found
-/// and destroyed, but gets no start and no frames.
+/// The callbacks below run on the main thread. If one throws, the error is logged and all other callbacks
+/// still run. A callback that a class doesn't override costs nothing. Disabled components are created, found
+/// and destroyed like others, but get no start and frame callbacks.
 ///
 ///     class Spinner : public engine::Component {
 ///     public:
@@ -31,9 +31,9 @@ struct EventBinding;
 ///         BOOST_DESCRIBE_CLASS(Spinner, (engine::Component), (speed), (), ())
 ///     };
 ///
-/// What the class describes can be set in scene files and is copied with the object: data members are
-/// settings, Event members take bindings, functions can be called by name. Register the type once, in its
-/// folder's registration function (see ComponentType.h).
+/// Scene files can use the members that are listed in BOOST_DESCRIBE_CLASS: they set data members, bind calls
+/// to Event members, and call functions by name. Copies of an object get the same settings and bindings.
+/// Register the type once, in its folder's registration function (see ComponentType.h).
 class Component : public Object {
 public:
     SceneObject& Owner() const { return *m_owner; }
@@ -41,33 +41,36 @@ public:
     const ComponentType& Type() const { return *m_type; }
 
     bool Enabled() const { return m_enabled; }
-    /// Runs the enable or disable callback inside the call when the object is active.
+    /// Enables or disables the component. If its object is active, OnEnabled() or OnDisabled() runs before
+    /// this returns.
     void SetEnabled(bool enabled);
     bool ActiveAndEnabled() const;
 
-    /// The first one on the same object that is a T: a class, a base class or an interface.
+    /// Returns the first T on the same object, or null. T may be a class, a base class or an interface.
     template <typename T>
     Maybe<T> GetComponent() const;
 
-    /// Runs the task to its first wait. It ends with its object's deactivation or destruction, not when only
-    /// the component is disabled.
+    /// Starts the task and runs it to its first wait. The task is stopped when the object is deactivated or
+    /// the component is destroyed. It goes on if only the component is disabled. If the object is inactive,
+    /// logs an error and doesn't start the task.
     TaskHandle StartTask(Task<> task);
     void StopAllTasks();
 
-    /// Takes this component alone off its object and ends it; its callbacks run inside the call.
+    /// Destroys this component, but not its object. Its last callbacks, OnDisabled() and OnDestroyed(), run
+    /// before this returns.
     void Remove();
 
-    /// Once, at the first moment the object is active, before the enable callback. References to others are
-    /// set.
+    /// Called once, before OnEnabled(), when the object becomes active for the first time. References to
+    /// other components are set by then.
     virtual void OnCreated() {}
     virtual void OnEnabled() {}
-    /// Once, before the first frame step.
+    /// Called once, before the first OnFixedStep(), OnFrame() or OnAfterFrame().
     virtual void OnStarted() {}
     virtual void OnFixedStep() {}
     virtual void OnFrame() {}
     virtual void OnAfterFrame() {}
     virtual void OnDisabled() {}
-    /// Only for components whose OnCreated has run.
+    /// Called when the component is destroyed, if OnCreated() has run before.
     virtual void OnDestroyed() {}
 
     virtual void OnFocus(bool /*focused*/) {}
@@ -80,14 +83,14 @@ protected:
     Component() = default;
     ~Component() override;
 
-    // For the engine's own components, so that their subclasses may override the callbacks above freely. An
-    // override calls its base.
+    // The engine's own components override the next three functions, and must call the base class there. This
+    // leaves OnCreated(), OnEnabled() and OnDisabled() to subclasses, which needn't call the base class.
 
-    /// Before OnCreated.
+    /// Called right before OnCreated().
     virtual void OnPrepare() {}
-    /// Before OnEnabled: from here on it takes part.
+    /// Called right before OnEnabled(). Adds the component to its part of the engine, such as a canvas.
     virtual void OnJoin() {}
-    /// After OnDisabled.
+    /// Called right after OnDisabled(). Undoes what OnJoin() has done.
     virtual void OnLeave() {}
 
 private:
@@ -95,22 +98,22 @@ private:
     friend class Lifecycle;
     friend class SceneObject;
     friend class TaskScheduler;
-    friend class Tree;
+    friend class SceneTree;
 
     enum class Stage : uint8_t { Built, Creating, Created, Destroyed };
 
     SceneObject* m_owner = nullptr;
     const ComponentType* m_type = nullptr;
-    /// Place in the application's lists of frame steps, one for each kind; see Lifecycle.
+    /// Index of this component in each of Lifecycle's three lists of frame callbacks, or NoPlace.
     uint32_t m_places[3] = {NoPlace, NoPlace, NoPlace};
     uint32_t m_creationOrder = 0;
     Stage m_stage = Stage::Built;
     bool m_enabled = true;
     bool m_enableRan = false;
     bool m_started = false;
-    /// Running tasks, linked through their records.
+    /// The first of the component's running tasks, which form a linked list; null if there are none.
     TaskRecord* m_tasks = nullptr;
-    /// From scene data; copied with the object.
+    /// Event bindings from scene data, copied with the object. Null if there are none.
     std::unique_ptr<std::vector<EventBinding>> m_bindings;
 
     static constexpr uint32_t NoPlace = UINT32_MAX;

@@ -29,7 +29,8 @@ ComponentType& ComponentType::Declare(const std::string& name, std::type_index i
                                       uint32_t callbacks, bool settings) {
     std::lock_guard lock(Types().mutex);
     std::unique_ptr<ComponentType>& type = Types().types[name];
-    // A module that is loaded again brings its classes anew, while objects of the old ones live on.
+    // A module that is loaded again declares its types again. Keep the old ones, too, since there may still
+    // be components of these types.
     if (type && type->m_make != make) Types().replaced.push_back(std::move(type));
     if (!type) {
         type.reset(new ComponentType(name, index));
@@ -50,18 +51,20 @@ void ComponentType::CopySettings(const Component& from, Component& to, const Cop
     if (m_copy)
         m_copy(from, to, map);
     else if (!m_registered && !m_lossTold)
-        TellLoss(from);
+        LogLostSettings(from);
 }
 
-/// Once for a type, when it has settings: of its own or from a registered base.
-void ComponentType::TellLoss(const Component& from) const {
+/// Logs an error if a type that isn't registered has settings, because copies of its components lose them.
+/// The settings can also come from a registered base class. Called once for each type.
+void ComponentType::LogLostSettings(const Component& from) const {
     std::lock_guard lock(Types().mutex);
     Mutable(*this).m_lossTold = true;
     const bool settings = m_settings || std::ranges::any_of(Types().types, [&](const auto& entry) {
                               const ComponentType& type = *entry.second;
                               return !type.m_fields.empty() && type.m_is(from);
                           });
-    if (settings) LogError("{0} isn't registered, so copies lose its settings", m_name);
+    if (settings)
+        LogError("The component type {0} isn't registered, so copies of an object lose its settings", m_name);
 }
 
 bool ComponentType::HasOperation(std::string_view name) const {

@@ -17,8 +17,8 @@ namespace engine {
 
 class CopyMap;
 
-/// A call that scene data attached to an event: the operation `call` of `target`, with a fixed argument or,
-/// when there is none, with what the event brings.
+/// A call that scene data has bound to an event. When the event is raised, the function `call` of `target` is
+/// called with `argument`. If `argument` is empty, the function gets the event's own argument.
 struct EventBinding {
     std::string event;
     Ref<Component> target;
@@ -26,7 +26,8 @@ struct EventBinding {
     JsonData argument;
 };
 
-/// What the engine knows of a component class: how to make one, its settings, its events and operations.
+/// What the engine knows about a component class: how to create a component, its settings (data members that
+/// scene data can set), its events, and its operations (functions that scene data can call).
 ///
 /// Each folder registers its types once at start-up, in one function:
 ///
@@ -34,8 +35,8 @@ struct EventBinding {
 ///         engine::ComponentType::Register<Spinner>();
 ///     }
 ///
-/// Only a registered type can be named in scene data and keeps its settings when an object is copied. Include
-/// FieldValues.h where you register.
+/// Scene data can only name registered types. Components of other types lose their settings when an object is
+/// copied. Include FieldValues.h where you register types.
 class ComponentType {
 public:
     struct EventSlot {
@@ -47,34 +48,34 @@ public:
         void (*call)(Component&, const JsonData& argument);
     };
 
-    /// The same object for one type in every loaded library.
+    /// Returns the ComponentType of T, which is the same object in every loaded library.
     template <typename T>
     static const ComponentType& Of() {
-        using Made = typename decltype(MadeOf<T>())::type;
+        using Made = typename decltype(CreatedClass<T>())::type;
         static const ComponentType& type =
             Declare(TypeName<T>(), typeid(T), &Make<Made>, CallbacksOf<Made>(), HasSettings<T>());
         return type;
     }
     template <typename T>
     static const ComponentType& Register();
-    /// By full name; none when no such type is registered.
+    /// Returns the registered type with this full name, or null.
     static const ComponentType* Find(std::string_view name);
 
     const std::string& Name() const { return m_name; }
     std::type_index Index() const { return m_index; }
-    /// What scene data may set.
+    /// Returns the data members that scene data can set.
     const std::vector<DescribedMember>& Fields() const { return m_fields; }
     const std::vector<EventSlot>& Events() const { return m_events; }
     const std::vector<Operation>& Operations() const { return m_operations; }
     bool HasOperation(std::string_view name) const;
 
-    /// Calls an operation by name. False, with a log line, when there is none of that name.
+    /// Calls an operation of `target` by name. Logs an error and returns false if there is no such operation.
     static bool Call(Component& target, std::string_view operation, const JsonData& argument);
 
 private:
     friend class Lifecycle;
     friend class SceneObject;
-    friend class Tree;
+    friend class SceneTree;
 
     enum Callbacks : uint32_t { Frame = 1, FixedStep = 2, AfterFrame = 4, Start = 8, Listens = 16 };
 
@@ -82,10 +83,11 @@ private:
                                   uint32_t callbacks, bool settings);
     static ComponentType& Mutable(const ComponentType& type) { return const_cast<ComponentType&>(type); }
 
-    /// What is made when a T is wanted: mostly that. A family of classes may have others made, derived from
-    /// its own, by an alias template `Made`.
+    /// Returns the class that is created when a component T is added: usually T itself. If T or a base class
+    /// has an alias template `Made`, `Made<T>` is created instead, which must derive from T. This way, a base
+    /// class can add code to all its subclasses.
     template <typename T>
-    static auto MadeOf() {
+    static auto CreatedClass() {
         if constexpr (requires { typename T::template Made<T>; })
             return std::type_identity<typename T::template Made<T>>();
         else
@@ -98,7 +100,7 @@ private:
         else
             return new T;
     }
-    /// Of its own.
+    /// Returns whether T lists data members in its BOOST_DESCRIBE_CLASS. Inherited members don't count.
     template <typename T>
     static constexpr bool HasSettings() {
         using namespace boost::describe;
@@ -106,7 +108,8 @@ private:
             return !boost::mp11::mp_empty<describe_members<T, mod_any_access>>::value;
         return false;
     }
-    /// A member pointer's class tells whether a callback is still the empty one of Component.
+    /// Returns flags for the callbacks that T overrides. The type of `&T::OnFrame`, for example, shows
+    /// whether T overrides OnFrame(): if not, it is a pointer to a member of Component.
     template <typename T>
     static constexpr uint32_t CallbacksOf() {
         uint32_t callbacks = Frame | FixedStep | AfterFrame | Start;
@@ -124,16 +127,16 @@ private:
 
     ComponentType(std::string name, std::type_index index) : m_name(std::move(name)), m_index(index) {}
 
-    /// Both are of this very type.
+    /// Copies the settings of one component to another. Both must be exactly of this type.
     void CopySettings(const Component& from, Component& to, const CopyMap& map) const;
-    void TellLoss(const Component& from) const;
+    void LogLostSettings(const Component& from) const;
 
     std::string m_name;
     std::type_index m_index;
     Component* (*m_make)() = nullptr;
     uint32_t m_callbacks = 0;
     bool m_settings = false, m_registered = false, m_lossTold = false;
-    // Of a registered type that is described.
+    // Register() sets the members below if the component's class has a BOOST_DESCRIBE_CLASS.
     bool (*m_is)(const Component& component) = nullptr;
     void (*m_copy)(const Component& from, Component& to, const CopyMap& map) = nullptr;
     std::vector<DescribedMember> m_fields;

@@ -16,18 +16,18 @@ std::any FieldReader::LoadAsset(std::type_index type, const std::string& key) {
 
 Object* FieldReader::Find(const std::string& id) const {
     const auto found = m_objects.find(id);
-    if (found == m_objects.end()) throw JsonError("nothing has the id " + id);
+    if (found == m_objects.end()) throw JsonError("there is no object or component with the id " + id);
     return found->second;
 }
 
-std::vector<std::string> FieldReader::Fill(void* object, std::span<const DescribedMember> members,
-                                           const JsonData& fields) const {
+std::vector<std::string> FieldReader::ReadFields(void* object, std::span<const DescribedMember> members,
+                                                 const JsonData& fields) const {
     std::vector<std::string> damages;
     for (const auto& [name, value] : fields.Members()) {
         const auto member = std::ranges::find(members, name, &DescribedMember::name);
         try {
             if (member == members.end()) throw JsonError(name + ": there is no such field");
-            detail::ReadPart(value, name, *member->type, member->in(object), *this);
+            detail::ReadPart(value, name, *member->type, member->addressIn(object), *this);
         } catch (const JsonError& error) {
             damages.push_back(error.what());
         }

@@ -13,45 +13,47 @@
 #include "engine/scene/ComponentType.h"
 #include "engine/scene/SceneObject.h"
 
-// Between scene data and the members of components. Needed only where types are registered.
+// Converts scene data to members of components. Include this header only where component types are
+// registered.
 
 namespace engine {
 
-/// Reads what scene data say of an object's members, and finds what a field's {"ref": id} and {"asset": key}
-/// name.
-class FieldReader : public JsonReading {
+/// Sets the members of an object from scene data. Fields can refer to objects and components as {"ref": id},
+/// and to assets as {"asset": key}.
+class FieldReader : public JsonReadOptions {
 public:
-    /// Gives an Asset<T> for the type T, inside a std::any; empty when there is none. Set by the asset
-    /// catalogs.
+    /// Function that loads the asset with this key. Returns a std::any that contains an Asset<T>, where T is
+    /// the class that `type` stands for, or an empty std::any if there is no such asset. The asset catalogs
+    /// set this function.
     using AssetLoader = std::any (*)(std::type_index type, const std::string& key);
     static void SetAssetLoader(AssetLoader loader);
     static std::any LoadAsset(std::type_index type, const std::string& key);
 
-    /// Throws a JsonError for an id that the data doesn't hold.
+    /// Returns the object or component with this id. Throws a JsonError if the data has none.
     Object* Find(const std::string& id) const;
 
-    /// Fills the members that `fields` names. What can't be read is left out and told in the answer, a line
-    /// for each: "speed: a number is needed".
-    std::vector<std::string> Fill(void* object, std::span<const DescribedMember> members,
-                                  const JsonData& fields) const;
+    /// Sets the members that `fields` names. Skips values that can't be read, and returns an error text for
+    /// each of them, such as "speed: expected a number, found a string".
+    std::vector<std::string> ReadFields(void* object, std::span<const DescribedMember> members,
+                                        const JsonData& fields) const;
 
 private:
-    friend class Tree;
+    friend class SceneTree;
     std::unordered_map<std::string, Object*> m_objects;
 };
 
-/// From the objects and components of a source to those of its copy.
+/// Maps each object and component that SceneTree::Copy() has copied to its copy.
 class CopyMap {
 public:
-    /// The copy's twin of what stands inside the source; anything else stays itself.
-    Object* Twin(Object* object) const {
-        const auto found = m_twins.find(object);
-        return found == m_twins.end() ? object : found->second;
+    /// Returns the copy of `object`, or `object` itself if it wasn't copied.
+    Object* FindCopy(Object* object) const {
+        const auto found = m_copies.find(object);
+        return found == m_copies.end() ? object : found->second;
     }
 
 private:
-    friend class Tree;
-    std::unordered_map<Object*, Object*> m_twins;
+    friend class SceneTree;
+    std::unordered_map<Object*, Object*> m_copies;
 };
 
 namespace fields {
@@ -61,7 +63,8 @@ constexpr bool IsA = false;
 template <template <typename...> class Template, typename... Args>
 constexpr bool IsA<Template<Args...>, Template> = true;
 
-/// A component or object as the type that a reference asks for: itself, its object, or a component of it.
+/// Returns the T that a reference to `object` stands for: `object` itself, the SceneObject that owns it, or a
+/// component on it. Returns null if none of them is a T.
 template <typename T>
 T* ResolveAs(Object* object) {
     if (T* direct = dynamic_cast<T*>(object)) return direct;
@@ -75,33 +78,34 @@ T* ResolveAs(Object* object) {
     }
 }
 
-/// References to the inside of what was copied point into the copy.
+/// Finds the references in `value` whose targets were copied, and makes them point to the copies.
 template <typename T>
-void Redirect(T& value, const CopyMap& map) {
+void RedirectRefs(T& value, const CopyMap& map) {
     if constexpr (IsA<T, Ref>) {
         if (auto* source = value.Get()) {
             using Target = std::remove_pointer_t<decltype(source)>;
-            value = dynamic_cast<Target*>(map.Twin(dynamic_cast<Object*>(source)));
+            value = dynamic_cast<Target*>(map.FindCopy(dynamic_cast<Object*>(source)));
         }
     } else if constexpr (DescribedRecord<T>) {
-        ForEachMember<T>([&](std::string_view, auto member) { Redirect(value.*member, map); });
+        ForEachMember<T>([&](std::string_view, auto member) { RedirectRefs(value.*member, map); });
     } else if constexpr (IsA<T, std::optional>) {
-        if (value) Redirect(*value, map);
+        if (value) RedirectRefs(*value, map);
     } else if constexpr (IsA<T, std::pair>) {
-        Redirect(value.second, map);
+        RedirectRefs(value.second, map);
     } else if constexpr (requires { value.begin(); } && !std::is_same_v<T, std::string>) {
-        for (auto&& item : value) Redirect(item, map);
+        for (auto&& item : value) RedirectRefs(item, map);
     }
 }
 
-/// What data have bound to an event is copied apart; what code has added to it isn't copied.
+/// Copies all members that T and its base classes list in BOOST_DESCRIBE_CLASS, except events.
+/// SceneTree::Copy() copies the event bindings from scene data; handlers that code has added aren't copied.
 template <typename T>
 void CopySettings(const Component& from, Component& to, const CopyMap& map) {
     ForEachMember<T>([&](std::string_view, auto member) {
         auto& copy = static_cast<T&>(to).*member;
         if constexpr (!IsA<std::remove_reference_t<decltype(copy)>, Event>) {
             copy = static_cast<const T&>(from).*member;
-            Redirect(copy, map);
+            RedirectRefs(copy, map);
         }
     });
 }
@@ -147,18 +151,18 @@ void Call(T& target, R (C::*operation)(Argument), const JsonData& json) {
 
 template <typename T>
 struct JsonForm<Ref<T>> {
-    static void Read(const JsonData& json, Ref<T>& value, const JsonReading& how) {
-        const auto* reader = dynamic_cast<const FieldReader*>(&how);
-        if (!reader) throw JsonError("there is nothing to refer to");
+    static void Read(const JsonData& json, Ref<T>& value, const JsonReadOptions& options) {
+        const auto* reader = dynamic_cast<const FieldReader*>(&options);
+        if (!reader) throw JsonError("references can only be read as part of a scene or template");
         T* found = fields::ResolveAs<T>(reader->Find(json.At("ref").AsText()));
-        if (!found) throw JsonError("the reference is of another kind");
+        if (!found) throw JsonError("the reference leads to an object or component of another type");
         value = found;
     }
 };
-/// The key alone will do.
+/// Reads {"asset": key}, or only the key as a text.
 template <typename T>
 struct JsonForm<Asset<T>> {
-    static void Read(const JsonData& json, Asset<T>& value, const JsonReading&) {
+    static void Read(const JsonData& json, Asset<T>& value, const JsonReadOptions&) {
         const std::string& key = (json.IsString() ? json : json.At("asset")).AsText();
         const std::any asset = FieldReader::LoadAsset(typeid(T), key);
         const auto* loaded = std::any_cast<Asset<T>>(&asset);

@@ -6,11 +6,11 @@
 
 namespace engine::layers {
 
-/// A layer's number, -1 when no layer has the name.
+/// Returns the number of the layer with this name, or -1 if there is none.
 int ByName(std::string_view name);
 const std::string& Name(int layer);
 inline uint32_t Mask(int layer) { return layer < 0 ? 0 : 1u << layer; }
-/// None when no layer has the name.
+/// Returns the bit of the layer with this name, or 0 if there is none.
 inline uint32_t Mask(std::string_view name) { return Mask(ByName(name)); }
 constexpr uint32_t All = 0xFFFFFFFF;
 

@@ -3,29 +3,30 @@
 #include <algorithm>
 
 #include "engine/base/Log.h"
-#include "engine/scene/Tree.h"
+#include "engine/scene/SceneTree.h"
 
 namespace engine {
 
 namespace {
 
-constexpr uint32_t StepBits[] = {1, 2, 4};  // in the order of StepKind, as ComponentType counts them
+constexpr uint32_t StepBits[] = {1, 2, 4};  // the flag of each StepKind in ComponentType::Callbacks
 
-std::string Where(const Component& component, const char* callback) {
+std::string DescribeCallback(const Component& component, const char* callback) {
     return Format("{0}.{1} on \"{2}\"", component.Type().Name(), callback, component.Owner().Name());
 }
 
-/// Until the first one was made, nobody looks for listeners below anything.
+/// Whether a component that implements a Listener interface has ever been created. If not, NotifyBranch()
+/// needn't search the hierarchy.
 bool g_anyListener = false;
 
 template <typename Call>
-void Callback(Component& component, const char* name, Call&& call) {
+void RunCallback(Component& component, const char* name, Call&& call) {
     try {
         call();
     } catch (const std::exception& error) {
-        LogException(Where(component, name), error);
+        LogException(DescribeCallback(component, name), error);
     } catch (...) {
-        LogError("{0}: unknown error", Where(component, name));
+        LogError("{0}: unknown error", DescribeCallback(component, name));
     }
 }
 
@@ -53,7 +54,7 @@ void Lifecycle::MarkActive(SceneObject& object, Due& due) {
     object.m_transform->m_children.Each([&](Transform& child) { MarkActive(child.Owner(), due); });
 }
 
-void Lifecycle::Added(Component& component) {
+void Lifecycle::OnAdded(Component& component) {
     if (!component.Owner().ActiveInHierarchy()) return;
     const Ref<Component> added = &component;
     Create(component);
@@ -65,21 +66,21 @@ void Lifecycle::Create(Component& component) {
     const Ref<Component> created = &component;
     component.m_stage = Component::Stage::Creating;
     component.m_creationOrder = ++m_created;
-    Callback(component, "OnPrepare", [&] { component.OnPrepare(); });
-    Callback(component, "OnCreated", [&] { component.OnCreated(); });
+    RunCallback(component, "OnPrepare", [&] { component.OnPrepare(); });
+    RunCallback(component, "OnCreated", [&] { component.OnCreated(); });
     if (created && component.m_stage == Component::Stage::Creating)
         component.m_stage = Component::Stage::Created;
 }
 
 void Lifecycle::Enable(Component& component) {
-    // One whose creation callback is still running is enabled by whoever runs it.
+    // While OnCreated() is still running, do nothing: its caller enables the component afterwards.
     const bool due = component.m_stage == Component::Stage::Created && component.m_enabled &&
                      !component.m_enableRan && component.Owner().ActiveInHierarchy();
     if (!due) return;
     component.m_enableRan = true;
-    JoinSteps(component);
-    Callback(component, "OnJoin", [&] { component.OnJoin(); });
-    Callback(component, "OnEnabled", [&] { component.OnEnabled(); });
+    ScheduleCallbacks(component);
+    RunCallback(component, "OnJoin", [&] { component.OnJoin(); });
+    RunCallback(component, "OnEnabled", [&] { component.OnEnabled(); });
 }
 
 // --- Becoming inactive
@@ -105,23 +106,23 @@ void Lifecycle::MarkInactive(SceneObject& object, Due& due) {
 void Lifecycle::Disable(Component& component) {
     if (!component.m_enableRan) return;
     component.m_enableRan = false;
-    LeaveSteps(component);
-    Callback(component, "OnDisabled", [&] { component.OnDisabled(); });
-    Callback(component, "OnLeave", [&] { component.OnLeave(); });
+    UnscheduleCallbacks(component);
+    RunCallback(component, "OnDisabled", [&] { component.OnDisabled(); });
+    RunCallback(component, "OnLeave", [&] { component.OnLeave(); });
 }
 
-// --- The end
+// --- Destruction
 
 void Lifecycle::Destroy(SceneObject& object) {
     if (object.m_dying) return;
     MarkDying(object);
     Deactivate(object);
-    // A callback may add to the dying branch; what it adds goes the same way.
-    for (Due due; CollectAll(object, due), !due.empty(); due.clear()) RunDestroyed(due);
+    // A callback may add components, or objects below `object`, so repeat until all are destroyed.
+    for (Due due; CollectComponents(object, due), !due.empty(); due.clear()) RunOnDestroyed(due);
     SceneObject* parent = object.Parent();
-    Tree::Detach(object);
-    Retire(object);
-    TellChildrenChanged(parent);
+    SceneTree::Detach(object);
+    QueueForDeletion(object);
+    NotifyChildrenChanged(parent);
 }
 
 void Lifecycle::MarkDying(SceneObject& object) {
@@ -129,52 +130,52 @@ void Lifecycle::MarkDying(SceneObject& object) {
     object.m_transform->m_children.Each([](Transform& child) { MarkDying(child.Owner()); });
 }
 
-void Lifecycle::CollectAll(SceneObject& object, Due& due) {
+void Lifecycle::CollectComponents(SceneObject& object, Due& due) {
     for (Component* component : object.m_components) {
         if (component->m_stage != Component::Stage::Destroyed) due.push_back(component);
     }
-    object.m_transform->m_children.Each([&](Transform& child) { CollectAll(child.Owner(), due); });
+    object.m_transform->m_children.Each([&](Transform& child) { CollectComponents(child.Owner(), due); });
 }
 
-void Lifecycle::RunDestroyed(const Due& due) {
+void Lifecycle::RunOnDestroyed(const Due& due) {
     for (const Ref<Component>& component : due) {
         if (!component || component->m_stage == Component::Stage::Destroyed) continue;
         Disable(*component);
         component->StopAllTasks();
         const bool created = component->m_stage != Component::Stage::Built;
         component->m_stage = Component::Stage::Destroyed;
-        if (created) Callback(*component, "OnDestroyed", [&] { component->OnDestroyed(); });
+        if (created) RunCallback(*component, "OnDestroyed", [&] { component->OnDestroyed(); });
     }
 }
 
-void Lifecycle::Retire(SceneObject& object) {
+void Lifecycle::QueueForDeletion(SceneObject& object) {
     object.m_dying = true;
     object.m_scene = nullptr;
     object.m_activeInHierarchy = false;
-    for (Component* component : object.m_components) Retire(*component);
-    object.m_transform->m_children.Each([&](Transform& child) { Retire(child.Owner()); });
-    object.EndLife();
+    for (Component* component : object.m_components) QueueForDeletion(*component);
+    object.m_transform->m_children.Each([&](Transform& child) { QueueForDeletion(child.Owner()); });
+    object.InvalidateRefs();
     m_deadObjects.push_back(&object);
 }
 
-void Lifecycle::Retire(Component& component) {
-    component.EndLife();
+void Lifecycle::QueueForDeletion(Component& component) {
+    component.InvalidateRefs();
     m_deadComponents.push_back(&component);
 }
 
 void Lifecycle::Destroy(Component& component) {
     if (component.m_stage == Component::Stage::Destroyed || component.Owner().m_dying) return;
     if (&component == component.Owner().m_transform) {
-        LogError("The transform of \"{0}\" can't be destroyed alone", component.Owner().Name());
+        LogError("The transform of \"{0}\" can't be destroyed without its object", component.Owner().Name());
         return;
     }
-    RunDestroyed({&component});
+    RunOnDestroyed({&component});
     std::erase(component.Owner().m_components, &component);
-    Retire(component);
+    QueueForDeletion(component);
 }
 
 void Lifecycle::FreeDestroyed() {
-    // A destructor may destroy further things.
+    // Destructors may destroy more objects, so repeat until nothing is left.
     while (!m_deadComponents.empty() || !m_deadObjects.empty()) {
         const std::vector<Component*> components = std::exchange(m_deadComponents, {});
         const std::vector<SceneObject*> objects = std::exchange(m_deadObjects, {});
@@ -185,22 +186,22 @@ void Lifecycle::FreeDestroyed() {
 
 // --- Listeners
 
-void Lifecycle::NoteListener(SceneObject& object) { object.m_hasListeners = g_anyListener = true; }
+void Lifecycle::SetHasListeners(SceneObject& object) { object.m_hasListeners = g_anyListener = true; }
 
-void Lifecycle::TellBranch(SceneObject& object, void (HierarchyListener::*event)()) {
+void Lifecycle::NotifyBranch(SceneObject& object, void (HierarchyListener::*event)()) {
     if (!g_anyListener) return;
     std::vector<Ref<SceneObject>> objects;
     object.Walk(false, [&](SceneObject& below) {
         if (below.m_hasListeners) objects.emplace_back(&below);
     });
     for (const Ref<SceneObject>& below : objects) {
-        if (below) Tell(*below, event);
+        if (below) NotifyListeners(*below, event);
     }
 }
 
 // --- Frame steps
 
-void Lifecycle::JoinSteps(Component& component) {
+void Lifecycle::ScheduleCallbacks(Component& component) {
     if (!component.m_started) {
         const bool waits = (component.m_type->m_callbacks & ~ComponentType::Listens) != 0;
         if (waits) m_starts.push_back(&component);
@@ -213,7 +214,7 @@ void Lifecycle::JoinSteps(Component& component) {
     }
 }
 
-void Lifecycle::LeaveSteps(Component& component) {
+void Lifecycle::UnscheduleCallbacks(Component& component) {
     for (int kind = 0; kind < StepKinds; ++kind) {
         uint32_t& place = component.m_places[kind];
         if (place == Component::NoPlace) continue;
@@ -233,8 +234,8 @@ void Lifecycle::RunStarts() {
         for (const Ref<Component>& component : due) {
             if (!component || !component->m_enableRan || component->m_started) continue;
             component->m_started = true;
-            JoinSteps(*component);
-            Callback(*component, "OnStarted", [&] { component->OnStarted(); });
+            ScheduleCallbacks(*component);
+            RunCallback(*component, "OnStarted", [&] { component->OnStarted(); });
         }
     }
 }
@@ -242,14 +243,14 @@ void Lifecycle::RunStarts() {
 template <typename Call>
 void Lifecycle::Run(StepKind kind, Call&& call) {
     StepList& list = m_lists[kind];
-    if (list.holes > 0) Close(list);
-    // Whoever joins during the run has its first step in the next one.
+    if (list.holes > 0) RemoveHoles(list);
+    // Components that are added during this run get their first call in the next one.
     const size_t end = list.places.size();
     for (size_t i = 0; i < end; ++i) {
         Component* component = nullptr;
         try {
             for (; i < end; ++i) {
-                // Components lie all over the memory: ask for those that come soon.
+                // Components are scattered in memory, so prefetch the next ones.
                 const char* soon = reinterpret_cast<const char*>(list.places[std::min(i + 12, end - 1)]);
                 __builtin_prefetch(soon);
                 __builtin_prefetch(soon + 64);
@@ -257,9 +258,9 @@ void Lifecycle::Run(StepKind kind, Call&& call) {
                 if (component) call(*component);
             }
         } catch (const std::exception& error) {
-            LogException(Where(*component, "frame step"), error);
+            LogException(DescribeCallback(*component, "frame step"), error);
         } catch (...) {
-            LogError("{0}: unknown error", Where(*component, "frame step"));
+            LogError("{0}: unknown error", DescribeCallback(*component, "frame step"));
         }
     }
 }
@@ -274,7 +275,7 @@ void Lifecycle::RunAfterFrames() {
     Run(AfterFrames, [](Component& component) { component.OnAfterFrame(); });
 }
 
-void Lifecycle::Close(StepList& list) {
+void Lifecycle::RemoveHoles(StepList& list) {
     const auto kind = static_cast<size_t>(&list - m_lists);
     std::erase(list.places, nullptr);
     for (size_t i = 0; i < list.places.size(); ++i) list.places[i]->m_places[kind] = static_cast<uint32_t>(i);

@@ -8,21 +8,24 @@
 
 namespace engine {
 
-/// Runs the components' callbacks in their order, and frees what was destroyed. The engine's own; everybody
-/// else goes through SceneObject and Component.
+/// Runs the components' callbacks in the right order, and frees destroyed objects and components. Only for
+/// the engine itself; other code uses SceneObject and Component.
 ///
-/// A component's way: built, created (once, at the first moment its object is active), enabled and disabled
-/// as often as need be, started before its first frame step, destroyed. Every callback may change the
-/// hierarchy under the walk that runs it, so walks go over a list of references made beforehand and ask each
-/// one again whether its step is still due.
+/// The life of a component: it is built; created once, when its object is active for the first time; enabled
+/// and disabled any number of times; started once, before its first frame callback; and destroyed.
+///
+/// Every callback may change the hierarchy. So code that goes through the hierarchy first makes a list of
+/// references, and checks before each call whether the callback is still due.
 class Lifecycle {
 public:
     ~Lifecycle();
 
-    /// The branches have just become active, or were just built in an active place.
+    /// Marks the objects `tops` and those below them as active in the hierarchy, and runs their creation and
+    /// enable callbacks. Skips objects that are switched off, with everything below them. Called when an
+    /// object has been activated, or added to an active part of the hierarchy.
     void Activate(const std::vector<SceneObject*>& tops);
     void Deactivate(SceneObject& top);
-    void Added(Component& component);
+    void OnAdded(Component& component);
     void Enable(Component& component);
     void Disable(Component& component);
     void Destroy(SceneObject& object);
@@ -32,36 +35,38 @@ public:
     void RunFixedSteps();
     void RunFrames();
     void RunAfterFrames();
-    /// Gives back the memory of what was destroyed until now.
+    /// Frees the memory of all objects and components that were destroyed until now.
     void FreeDestroyed();
 
-    /// Tells the object's components that implement the interface.
+    /// Calls `event` on all enabled components of the object that implement `Interface`.
     template <typename Interface, typename... Args>
-    static void Tell(SceneObject& object, void (Interface::*event)(Args...),
-                     std::type_identity_t<Args>... args) {
+    static void NotifyListeners(SceneObject& object, void (Interface::*event)(Args...),
+                                std::type_identity_t<Args>... args) {
         if (!object.m_hasListeners) return;
-        // A listener may add or remove others.
+        // Use a copy of the list, since a listener may add or remove components.
         boost::container::small_vector<Ref<Component>, 8> components(object.m_components.begin(),
                                                                      object.m_components.end());
         for (const Ref<Component>& component : components) {
             auto* listener =
                 component && component->m_enableRan ? dynamic_cast<Interface*>(component.Get()) : nullptr;
-            if (listener) Guarded(component->Type().Name(), [&] { (listener->*event)(args...); });
+            if (listener) CatchAndLog(component->Type().Name(), [&] { (listener->*event)(args...); });
         }
     }
-    /// None when the children are a scene's own.
-    static void TellChildrenChanged(SceneObject* parent) {
-        if (parent) Tell(*parent, &HierarchyListener::OnChildrenChanged);
+    /// Notifies the listeners on `parent` that its children have changed. Does nothing if `parent` is null,
+    /// which stands for the root of a scene.
+    static void NotifyChildrenChanged(SceneObject* parent) {
+        if (parent) NotifyListeners(*parent, &HierarchyListener::OnChildrenChanged);
     }
-    static void NoteListener(SceneObject& object);
-    /// Also those of the objects below.
-    static void TellBranch(SceneObject& object, void (HierarchyListener::*event)());
+    static void SetHasListeners(SceneObject& object);
+    /// Calls `event` on the listeners of the object and of all active objects below it.
+    static void NotifyBranch(SceneObject& object, void (HierarchyListener::*event)());
 
 private:
     using Due = std::vector<Ref<Component>>;
     enum StepKind { Frames, FixedSteps, AfterFrames, StepKinds };
 
-    /// Components in the order in which they joined. A leaver's place stays empty until the next run.
+    /// Components that override the same frame callback, such as OnFrame(), in the order in which they were
+    /// added. A removed component leaves a null in `places` until the next run of these callbacks.
     struct StepList {
         std::vector<Component*> places;
         size_t holes = 0;
@@ -69,17 +74,17 @@ private:
 
     static void MarkActive(SceneObject& object, Due& due);
     static void MarkInactive(SceneObject& object, Due& due);
-    static void CollectAll(SceneObject& object, Due& due);
+    static void CollectComponents(SceneObject& object, Due& due);
     static void MarkDying(SceneObject& object);
     void Create(Component& component);
-    void JoinSteps(Component& component);
-    void LeaveSteps(Component& component);
-    void RunDestroyed(const Due& due);
-    void Retire(SceneObject& object);
-    void Retire(Component& component);
+    void ScheduleCallbacks(Component& component);
+    void UnscheduleCallbacks(Component& component);
+    void RunOnDestroyed(const Due& due);
+    void QueueForDeletion(SceneObject& object);
+    void QueueForDeletion(Component& component);
     template <typename Call>
     void Run(StepKind kind, Call&& call);
-    void Close(StepList& list);
+    void RemoveHoles(StepList& list);
 
     StepList m_lists[StepKinds];
     Due m_starts;

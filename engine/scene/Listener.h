@@ -2,26 +2,28 @@
 
 namespace engine {
 
-/// The base of interfaces through which the engine tells components of things that few want to hear of.
+/// Base class of the interfaces for events that only few components need.
 ///
-/// A component hears by implementing such an interface, while it is enabled and its object active. An object
-/// on which none does costs nothing; Lifecycle::Tell() is how the engine tells.
+/// If a component's class implements such an interface, the component gets the events while it is enabled and
+/// its object is active. Objects without listeners cost nothing. The engine sends the events through
+/// Lifecycle.
 class Listener {
 public:
     virtual ~Listener() = default;
 };
 
-/// Hears when what is around its object changes.
+/// Events about changes around the component's object: its parent, its children and its canvas.
 class HierarchyListener : public Listener {
 public:
-    /// Right before and after the object itself gets another parent.
+    /// Called right before and right after the object gets another parent.
     virtual void OnParentChanging() {}
     virtual void OnParentChanged() {}
-    /// One has come, gone, or got another place among its siblings.
+    /// Called when a child was added, removed or moved to another place among its siblings.
     virtual void OnChildrenChanged() {}
 
-    /// On a canvas: the object's rectangle has another size; a canvas group on it or above it shows or
-    /// answers otherwise.
+    /// The next two functions are called only for objects on a canvas. OnRectangleResized(): the object's
+    /// rectangle has a new size. OnGroupChanged(): a canvas group on the object or above it has changed
+    /// `alpha` or `interactable`.
     virtual void OnRectangleResized() {}
     virtual void OnGroupChanged() {}
 };

@@ -24,15 +24,16 @@ void MainThreadQueue::Open(const Clock& clock) {
     m_clock = &clock;
 }
 
-void MainThreadQueue::Step() {
+void MainThreadQueue::Update() {
     {
         std::lock_guard lock(m_mutex);
         m_current.swap(m_actions);
     }
-    for (const auto& action : m_current) Guarded("Main-thread queue", action);
+    for (const auto& action : m_current) CatchAndLog("Main-thread queue", action);
     m_current.clear();
 
-    // An action above may have queued one that is due now.
+    // Look for delayed actions only after running the others: those may have queued actions with a negative
+    // delay, which are due at once.
     {
         std::lock_guard lock(m_mutex);
         size_t kept = 0;
@@ -44,7 +45,7 @@ void MainThreadQueue::Step() {
         }
         m_delayed.resize(kept);
     }
-    for (const auto& action : m_current) Guarded("Main-thread queue", action);
+    for (const auto& action : m_current) CatchAndLog("Main-thread queue", action);
     m_current.clear();
 }
 
@@ -57,7 +58,7 @@ void MainThreadQueue::Close() {
     delayed.swap(m_delayed);
 }
 
-void EndOnMainThread(std::shared_ptr<void> thing) {
+void ReleaseOnMainThread(std::shared_ptr<void> thing) {
     MainThreadQueue::Get().Queue([thing = std::move(thing)] {});
 }
 

@@ -9,21 +9,23 @@ namespace engine {
 
 class Clock;
 
-/// The only way from other threads to the main one. It outlives the application, as they may.
+/// A queue of actions for the main thread. Other threads can run code there only through this queue. It is
+/// never destroyed, since these threads may outlive the application.
 class MainThreadQueue {
 public:
     static MainThreadQueue& Get();
 
-    /// Runs in the next frame, in queueing order; with a delay in the first frame at or after frame time plus
-    /// delay. Dropped quietly before the start of the application and after it has quit. From any thread.
+    /// Runs `action` on the main thread, in the next Update() and in the order of the calls. With a delay,
+    /// runs it in the first Update() at least `delay` seconds of game time later. Drops the action silently
+    /// before the application starts and after it has quit. Callable from any thread.
     void Queue(std::function<void()> action, double delay = 0);
 
-    /// Delays go by that clock, until the queue is closed.
+    /// Makes the queue accept actions. `clock` measures their delays and must exist until Close().
     void Open(const Clock& clock);
-    /// Once a frame. What an action queues runs a frame later; an action's error is logged, the others still
-    /// run.
-    void Step();
-    /// Drops what waits and all that comes later.
+    /// Runs the actions that are due. Called once a frame. Actions that are queued without a delay during
+    /// this call run a frame later. If an action throws, the error is logged and the others still run.
+    void Update();
+    /// Drops all waiting actions, and all that are queued later.
     void Close();
 
 private:
@@ -33,13 +35,14 @@ private:
     };
 
     std::mutex m_mutex;
-    /// None while it's closed.
+    /// The clock that measures the delays; null while the queue is closed.
     const Clock* m_clock = nullptr;
     std::vector<std::function<void()>> m_actions, m_current;
     std::vector<Delayed> m_delayed;
 };
 
-/// Lets go of a thing in one of the next frames, or at once when there are none. From any thread.
-void EndOnMainThread(std::shared_ptr<void> thing);
+/// Releases `thing` on the main thread in one of the next frames. If the application isn't running, releases
+/// it at once on the calling thread. Callable from any thread.
+void ReleaseOnMainThread(std::shared_ptr<void> thing);
 
 }  // namespace engine

@@ -10,22 +10,24 @@ namespace engine {
 
 MessageBus& MessageBus::Get() { return Application::Get().bus; }
 
-MessageBus::Subscribers& MessageBus::Of(std::string_view topic) {
+MessageBus::Subscribers& MessageBus::SubscribersOf(std::string_view topic) {
     const auto found = m_topics.find(topic);
     if (found != m_topics.end()) return found->second;
     return m_topics.emplace(topic, Subscribers{std::string(topic), std::make_shared<List>()}).first->second;
 }
 
-/// For a change: a copy while a post still walks the old list.
-MessageBus::List& MessageBus::Own(Subscribers& subscribers) {
+/// Returns the topic's list of handlers for modification. Copies the list first if a running Post() iterates
+/// over it.
+MessageBus::List& MessageBus::ListToModify(Subscribers& subscribers) {
     std::shared_ptr<List>& list = subscribers.list;
     if (list.use_count() > 1) list = std::make_shared<List>(*list);
     return *list;
 }
 
-/// Callers drop what they get only when they are done: the end of a handler may come back to the bus.
+/// Removes the entries for which `leaves` returns true, and returns them. Callers must finish all changes to
+/// the list before they destroy the result, since the destructor of a handler may call the bus again.
 template <typename Leaves>
-MessageBus::List MessageBus::TakeOut(List& list, Leaves leaves) {
+MessageBus::List MessageBus::ExtractEntries(List& list, Leaves leaves) {
     const auto rest =
         std::stable_partition(list.begin(), list.end(), [&](const Entry& entry) { return !leaves(entry); });
     List out(std::make_move_iterator(rest), std::make_move_iterator(list.end()));
@@ -33,7 +35,7 @@ MessageBus::List MessageBus::TakeOut(List& list, Leaves leaves) {
     return out;
 }
 
-void MessageBus::StepLater(Subscribers& subscribers) {
+void MessageBus::MarkChanged(Subscribers& subscribers) {
     if (!std::exchange(subscribers.changed, true)) m_changed.push_back(&subscribers);
 }
 
@@ -48,12 +50,13 @@ void MessageBus::Unsubscribe(std::string_view topic, const Handler& handler, boo
 
 void MessageBus::Add(std::string_view topic, std::shared_ptr<const Listener> listener, bool immediate,
                      std::string filter) {
-    Subscribers& subscribers = Of(topic);
-    List& list = Own(subscribers);
+    Subscribers& subscribers = SubscribersOf(topic);
+    List& list = ListToModify(subscribers);
     List gone;
-    // Where nothing is ever posted, nobody else would notice.
+    // Before the list grows, remove the handlers whose owners are destroyed. On a topic without posts,
+    // nothing else does that.
     if (list.size() == list.capacity())
-        gone = TakeOut(list, [](const Entry& entry) { return entry.listener->Expired(); });
+        gone = ExtractEntries(list, [](const Entry& entry) { return entry.listener->Expired(); });
     const auto found = std::find_if(list.begin(), list.end(),
                                     [&](const Entry& entry) { return entry.listener->Same(*listener); });
     if (found == list.end()) {
@@ -63,25 +66,25 @@ void MessageBus::Add(std::string_view topic, std::shared_ptr<const Listener> lis
         found->active |= immediate;
         found->filter = std::move(filter);
     }
-    if (!immediate) StepLater(subscribers);
+    if (!immediate) MarkChanged(subscribers);
 }
 
 void MessageBus::Remove(std::string_view topic, const Listener& listener, bool immediate) {
-    Subscribers& subscribers = Of(topic);
-    List& list = Own(subscribers);
+    Subscribers& subscribers = SubscribersOf(topic);
+    List& list = ListToModify(subscribers);
     const auto same = [&](const Entry& entry) { return entry.listener->Same(listener); };
     if (immediate) {
-        const List gone = TakeOut(list, same);
+        const List gone = ExtractEntries(list, same);
         return;
     }
     const auto found = std::find_if(list.begin(), list.end(), same);
     if (found == list.end()) return;
     found->leaving = true;
-    StepLater(subscribers);
+    MarkChanged(subscribers);
 }
 
 void MessageBus::UnsubscribeAll(std::string_view topic) {
-    const List gone = std::exchange(Own(Of(topic)), {});
+    const List gone = std::exchange(ListToModify(SubscribersOf(topic)), {});
 }
 
 void MessageBus::Post(std::string_view topic, Payload payload, double delay, std::string filter) {
@@ -105,11 +108,11 @@ void MessageBus::Deliver(Subscribers& subscribers, const Message& message) {
     for (const Entry& entry : *list) {
         if (!entry.active || (!entry.filter.empty() && entry.filter != message.filter)) continue;
         if (entry.listener->Expired()) {
-            StepLater(subscribers);
+            MarkChanged(subscribers);
             continue;
         }
         try {
-            entry.listener->Hear(message);
+            entry.listener->HandleMessage(message);
         } catch (const std::exception& error) {
             LogException("Message \"" + message.topic + "\"", error);
         } catch (...) {
@@ -118,18 +121,18 @@ void MessageBus::Deliver(Subscribers& subscribers, const Message& message) {
     }
 }
 
-void MessageBus::ReportKind(const Message& message, const std::string& wanted) {
-    LogError("Message \"{0}\" brings {1}, but a handler takes {2}", message.topic,
+void MessageBus::LogTypeMismatch(const Message& message, const std::string& wanted) {
+    LogError("Message \"{0}\" contains {1}, but a subscriber expects {2}", message.topic,
              message.payload.Empty() ? "nothing" : message.payload.KindName(), wanted);
 }
 
-void MessageBus::Step() {
+void MessageBus::Update() {
     for (Subscribers* subscribers : std::exchange(m_changed, {})) {
         subscribers->changed = false;
-        List& list = Own(*subscribers);
+        List& list = ListToModify(*subscribers);
         for (Entry& entry : list) entry.active = true;
-        const List gone =
-            TakeOut(list, [](const Entry& entry) { return entry.leaving || entry.listener->Expired(); });
+        const List gone = ExtractEntries(
+            list, [](const Entry& entry) { return entry.leaving || entry.listener->Expired(); });
     }
     if (m_delayed.empty()) return;
     std::vector<Delayed> due;

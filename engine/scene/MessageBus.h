@@ -15,16 +15,15 @@ namespace engine {
 
 class Clock;
 
-/// A topic whose payload is known: posting anything else, or a handler that takes anything else, doesn't
-/// compile.
+/// A topic with a fixed payload type. Messages and handlers of other types don't compile.
 ///
 ///     constexpr Topic<std::shared_ptr<Order>> NewOrder{"NewOrder"};
-///     constexpr Topic<> Closing{"Closing"};            // brings nothing
+///     constexpr Topic<> Closing{"Closing"};            // no payload
 ///
 ///     bus.Subscribe(NewOrder, {this, &Kitchen::Cook});  // void Cook(const std::shared_ptr<Order>& order);
 ///     bus.Post(NewOrder, order);
 ///
-/// Modules and scripts may use the same topic by its text.
+/// Modules and scripts may use the same topic by its name.
 template <typename T = void>
 struct Topic {
     using Handler = Delegate<void(std::conditional_t<std::is_scalar_v<T>, T, const T&>)>;
@@ -41,15 +40,17 @@ struct Topic<void> {
 struct Message {
     const std::string& topic;
     const Payload& payload;
-    /// Whom it is meant for; empty for everybody.
+    /// The filter given to Post(). Handlers with a filter get only messages with the same filter; handlers
+    /// without a filter get all messages.
     const std::string& filter;
 };
 
-/// Topics by name, between parts that don't know each other. Main thread only.
+/// Passes messages on named topics between parts of the program that don't know each other. Main thread only.
 ///
-/// A post without delay calls the topic's handlers before it returns, each once; what they subscribe or
-/// cancel counts from the next post. A handler's error is logged, the others still run, the sender hears
-/// nothing. Handlers whose owner is gone leave by themselves.
+/// Post() without a delay calls each handler of the topic once before it returns. If a handler changes the
+/// subscriptions during a post, that only affects later posts. If a handler throws, the error is logged and
+/// the others still run; the sender isn't told. Handlers are removed automatically when their owner is
+/// destroyed.
 class MessageBus {
 public:
     using Handler = Delegate<void(const Message&)>;
@@ -58,9 +59,10 @@ public:
 
     static MessageBus& Get();
 
-    /// Counts from the bus's next step, or at once with `immediate`. One entry for each topic and handler: a
-    /// second subscription changes nothing, but cancels a removal that is still due. With a filter text only
-    /// messages posted to that filter arrive.
+    /// Calls `handler` for messages on this topic: from the next Update() on or, if `immediate` is true, from
+    /// now on. With a filter, the handler gets only messages that are posted with the same filter. A handler
+    /// that is subscribed already isn't added again, but gets the new filter. An Unsubscribe() that hasn't
+    /// taken effect yet is cancelled.
     template <typename T>
     void Subscribe(Topic<T> topic, typename Topic<T>::Handler handler, bool immediate = false,
                    std::string filter = {}) {
@@ -71,7 +73,8 @@ public:
     void Unsubscribe(Topic<T> topic, typename Topic<T>::Handler handler, bool immediate = false) {
         Remove(topic.name, HandlerOf<T>(std::move(handler)), immediate);
     }
-    /// With a delay the handlers are called that many seconds of game time later, in the bus's step.
+    /// Calls the topic's handlers with `value`: at once or, with a delay, in the first Update() after `delay`
+    /// seconds of game time.
     template <typename T>
     void Post(Topic<T> topic, std::type_identity_t<T> value, double delay = 0, std::string filter = {}) {
         Post(std::string_view(topic.name), std::move(value), delay, std::move(filter));
@@ -80,28 +83,29 @@ public:
         Post(std::string_view(topic.name), {}, delay, std::move(filter));
     }
 
-    // --- The same for those who know a topic by its text only
+    // --- The same functions for topics that are known only by name
 
     void Subscribe(std::string_view topic, Handler handler, bool immediate = false, std::string filter = {});
     void Unsubscribe(std::string_view topic, const Handler& handler, bool immediate = false);
     void Post(std::string_view topic, Payload payload = {}, double delay = 0, std::string filter = {});
 
-    /// All handlers of the topic, at once.
+    /// Removes all handlers of the topic immediately.
     void UnsubscribeAll(std::string_view topic);
 
-    /// Once a frame: subscriptions and cancellations that are due, then delayed posts in posting order.
-    void Step();
+    /// Applies pending calls of Subscribe() and Unsubscribe(), then sends the delayed messages that are due,
+    /// in the order in which they were posted. Called once a frame.
+    void Update();
 
-    /// Sees every message just before its handlers do.
+    /// Sets a function that gets every message just before the handlers do.
     void SetTrace(std::function<void(const Message&)> trace) { m_trace = std::move(trace); }
 
 private:
-    /// A handler, whatever it takes.
+    /// A subscribed handler, whatever payload type it takes.
     struct Listener {
         virtual ~Listener() = default;
-        virtual void Hear(const Message& message) const = 0;
+        virtual void HandleMessage(const Message& message) const = 0;
         virtual bool Same(const Listener& other) const = 0;
-        /// Its owner is gone.
+        /// Returns whether the handler's owner is destroyed.
         virtual bool Expired() const = 0;
     };
     template <typename T>
@@ -117,7 +121,8 @@ private:
     struct Subscribers {
         std::string topic;
         std::shared_ptr<List> list;
-        /// The next step has something to do here.
+        /// Whether the next Update() has to activate or remove handlers of this topic. The topic is then in
+        /// `m_changed`.
         bool changed = false;
     };
     struct Delayed {
@@ -130,13 +135,13 @@ private:
              std::string filter);
     void Remove(std::string_view topic, const Listener& listener, bool immediate);
     void Deliver(Subscribers& subscribers, const Message& message);
-    static void ReportKind(const Message& message, const std::string& wanted);
+    static void LogTypeMismatch(const Message& message, const std::string& wanted);
 
-    Subscribers& Of(std::string_view topic);
-    static List& Own(Subscribers& subscribers);
+    Subscribers& SubscribersOf(std::string_view topic);
+    static List& ListToModify(Subscribers& subscribers);
     template <typename Leaves>
-    static List TakeOut(List& list, Leaves leaves);
-    void StepLater(Subscribers& subscribers);
+    static List ExtractEntries(List& list, Leaves leaves);
+    void MarkChanged(Subscribers& subscribers);
 
     const Clock& m_clock;
     std::unordered_map<std::string, Subscribers, TextHash, std::equal_to<>> m_topics;
@@ -145,23 +150,23 @@ private:
     std::function<void(const Message&)> m_trace;
 };
 
-/// `T` is a topic's payload, void, or the whole Message.
+/// Wraps a handler that takes a T: the topic's payload, nothing (void), or the whole Message.
 template <typename T>
 struct MessageBus::HandlerOf final : Listener {
     explicit HandlerOf(typename Topic<T>::Handler handler) : handler(std::move(handler)) {}
 
-    void Hear(const Message& message) const override {
+    void HandleMessage(const Message& message) const override {
         if constexpr (std::is_void_v<T>) {
             handler();
         } else if constexpr (std::is_same_v<T, Message>) {
             handler(message);
         } else if constexpr (requires { typename T::element_type; }) {
-            const T record = message.payload.template Record<typename T::element_type>();
+            const T record = message.payload.template GetShared<typename T::element_type>();
             if (record) return handler(record);
-            ReportKind(message, TypeName<T>());
+            LogTypeMismatch(message, TypeName<T>());
         } else {
             if (const auto value = message.payload.template Get<T>()) return handler(*value);
-            ReportKind(message, TypeName<T>());
+            LogTypeMismatch(message, TypeName<T>());
         }
     }
     bool Same(const Listener& other) const override {

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-void Payload::ReportMisfit(const std::string& wanted) const {
-    LogError("A message's number, of the kind {0}, doesn't fit into {1}", KindName(), wanted);
+void Payload::LogOutOfRange(const std::string& wanted) const {
+    LogError("A number of the type {0} in a message is out of range for {1}", KindName(), wanted);
 }
 
 }  // namespace engine

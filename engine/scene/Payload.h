@@ -12,8 +12,8 @@
 
 namespace engine {
 
-/// What a message brings: nothing, or a value of any kind. Records travel as `std::shared_ptr<T>`, so that
-/// all handlers see one object; scalars and text by value (a literal becomes a std::string).
+/// The content of a message: nothing, or a value of any type. Pass an object as `std::shared_ptr<T>`, so that
+/// all handlers get the same one. Numbers and texts are copied; string literals become std::string.
 class Payload {
 public:
     Payload() = default;
@@ -24,8 +24,11 @@ public:
         : m_value(std::forward<T>(value)), m_kind(&KindOf<std::remove_cvref_t<T>>) {}
 
     bool Empty() const { return !m_value.has_value(); }
-    /// To be used like a pointer; none when the payload is of another kind. Numbers of all kinds are one: a
-    /// uint32_t is read as an int32_t too, and one that doesn't fit leaves a log line.
+    /// Returns a pointer to the value, or null if the value has another type than T.
+    ///
+    /// If T is a number type, returns a std::optional instead, and converts between number types, for example
+    /// from uint32_t to int32_t. If the number doesn't fit into a T, logs an error and returns
+    /// `std::nullopt`.
     template <typename T>
     auto Get() const {
         if constexpr (IsNumber<T>)
@@ -33,18 +36,20 @@ public:
         else
             return std::any_cast<T>(&m_value);
     }
-    /// The record, also as one of its bases; none when it is of another kind.
+    /// Returns the payload if it is a `std::shared_ptr` to an object of class T or of a class derived from T.
+    /// Otherwise returns null.
     template <typename T>
-    std::shared_ptr<T> Record() const;
-    /// Empty for no payload.
+    std::shared_ptr<T> GetShared() const;
+    /// Returns the name of the value's type; an empty text if there is no value.
     std::string KindName() const { return m_kind ? m_kind->name() : std::string(); }
 
 private:
     struct Kind {
         const std::string& (*name)();
-        /// Of a number: a long double holds all that the others do.
+        /// Only for numbers: reads the value. A long double can hold the values of all other number types.
         long double (*number)(const std::any& value);
-        // Of a record.
+        // Only for payloads that are a `std::shared_ptr`; see GetShared(). `holder` returns a copy of it,
+        // which keeps the object alive. `throwPointer` throws a plain pointer to the object.
         std::shared_ptr<const void> (*holder)(const std::any& value);
         void (*throwPointer)(const std::any& value);
     };
@@ -81,20 +86,21 @@ private:
             const T result = static_cast<T>(number);
             if (std::is_floating_point_v<T> || result == number) return result;
         }
-        ReportMisfit(TypeName<T>());
+        LogOutOfRange(TypeName<T>());
         return std::nullopt;
     }
-    void ReportMisfit(const std::string& wanted) const;
+    void LogOutOfRange(const std::string& wanted) const;
 
     std::any m_value;
     const Kind* m_kind = nullptr;
 };
 
 template <typename T>
-std::shared_ptr<T> Payload::Record() const {
+std::shared_ptr<T> Payload::GetShared() const {
     if (const auto* same = std::any_cast<std::shared_ptr<T>>(&m_value)) return *same;
     if (!m_kind || !m_kind->throwPointer) return nullptr;
-    // Who reads and who wrote know nothing of each other's types; a catch clause alone finds the base then.
+    // Throw the pointer to find out whether T is a base class of the object's class: `catch (T*)` also
+    // catches pointers to derived classes. A cast isn't possible, since no code here knows both classes.
     try {
         m_kind->throwPointer(m_value);
     } catch (T* record) {

@@ -2,8 +2,8 @@
 
 #include "engine/scene/Application.h"
 #include "engine/scene/Lifecycle.h"
-#include "engine/scene/Moves.h"
-#include "engine/scene/Tree.h"
+#include "engine/scene/MoveTracker.h"
+#include "engine/scene/SceneTree.h"
 
 namespace engine {
 
@@ -13,7 +13,7 @@ const ComponentType* g_rectangleType = nullptr;
 
 void SceneObject::SetLayer(int layer) {
     m_layer = layer;
-    Moves::NoteForDrawing(*m_transform);
+    MoveTracker::MarkForDrawing(*m_transform);
 }
 
 SceneObject::~SceneObject() = default;
@@ -25,9 +25,9 @@ const ComponentType& SceneObject::RectangleType() {
 }
 
 SceneObject* SceneObject::Create(std::string name, SceneObject* parent, bool rectangle) {
-    SceneObject* object = Tree::NewObject(std::move(name), rectangle);
-    Tree::Attach(*object, parent, parent ? nullptr : &Scenes::Get().Active());
-    Lifecycle::TellChildrenChanged(parent);
+    SceneObject* object = SceneTree::NewObject(std::move(name), rectangle);
+    SceneTree::Attach(*object, parent, parent ? nullptr : &Scenes::Get().ActiveScene());
+    Lifecycle::NotifyChildrenChanged(parent);
     return object;
 }
 
@@ -56,17 +56,17 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorld) {
     };
     if (!isPossible()) return;
     if (m_hasListeners) {
-        Lifecycle::Tell(*this, &HierarchyListener::OnParentChanging);
+        Lifecycle::NotifyListeners(*this, &HierarchyListener::OnParentChanging);
         if (!isPossible()) return;
     }
     SceneObject* before = Parent();
     const Vector3 position = m_transform->Position(), scale = m_transform->WorldScale();
     const Quaternion rotation = m_transform->Rotation();
-    // At the root it stays in its scene; what came out of a template, or hung below something that survives
-    // scene loads, joins the active one.
-    engine::Scene* scene = m_scene && !SurvivesSceneLoads() ? m_scene : &Scenes::Get().Active();
-    Tree::Detach(*this);
-    Tree::Attach(*this, parent, parent ? nullptr : scene);
+    // Without a parent, the object stays in its scene. If it comes from a template, or from below an object
+    // that survives scene loads, it moves to the active scene.
+    engine::Scene* scene = m_scene && !SurvivesSceneLoads() ? m_scene : &Scenes::Get().ActiveScene();
+    SceneTree::Detach(*this);
+    SceneTree::Attach(*this, parent, parent ? nullptr : scene);
     if (keepWorld) {
         const Vector3 above = parent ? parent->Transform().WorldScale() : Vector3::One();
         const auto divide = [](float a, float b) { return b == 0 ? a : a / b; };
@@ -74,9 +74,9 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorld) {
             {divide(scale.x, above.x), divide(scale.y, above.y), divide(scale.z, above.z)});
         m_transform->SetPositionAndRotation(position, rotation);
     }
-    Lifecycle::TellChildrenChanged(before);
-    Lifecycle::TellChildrenChanged(parent);
-    Lifecycle::Tell(*this, &HierarchyListener::OnParentChanged);
+    Lifecycle::NotifyChildrenChanged(before);
+    Lifecycle::NotifyChildrenChanged(parent);
+    Lifecycle::NotifyListeners(*this, &HierarchyListener::OnParentChanged);
 }
 
 size_t SceneObject::ChildCount() const { return m_transform->m_children.Count(); }
@@ -103,14 +103,14 @@ void SceneObject::SetSiblingIndex(size_t index) {
     siblings->Remove(m_transform);
     siblings->Insert(m_transform, index);
     m_transform->OnPlaced();
-    Lifecycle::TellChildrenChanged(Parent());
+    Lifecycle::NotifyChildrenChanged(Parent());
 }
 
 void SceneObject::SetName(std::string name) {
     TransformList* siblings = Siblings();
-    if (siblings) siblings->ForgetName(*m_transform);
+    if (siblings) siblings->RemoveName(*m_transform);
     m_name = std::move(name);
-    if (siblings) siblings->NoteName(*m_transform);
+    if (siblings) siblings->AddName(*m_transform);
 }
 
 Maybe<SceneObject> SceneObject::Find(std::string_view path) const {
@@ -134,21 +134,23 @@ bool SceneObject::IsWithin(const SceneObject& ancestor) const {
 void SceneObject::SurviveSceneLoads() {
     SceneObject* root = this;
     while (root->Parent()) root = root->Parent();
-    engine::Scene& kept = Scenes::Get().Kept();
+    engine::Scene& kept = Scenes::Get().PersistentScene();
     if (!root->m_scene || root->m_scene == &kept) return;
-    Tree::Detach(*root);
-    Tree::SetScene(*root, &kept);
+    SceneTree::Detach(*root);
+    SceneTree::SetScene(*root, &kept);
     kept.m_roots.Add(root->m_transform);
 }
 
-bool SceneObject::SurvivesSceneLoads() const { return m_scene && m_scene == &Scenes::Get().Kept(); }
+bool SceneObject::SurvivesSceneLoads() const {
+    return m_scene && m_scene == &Scenes::Get().PersistentScene();
+}
 
 // --- Components
 
 Maybe<Component> SceneObject::AddComponent(const ComponentType& type) {
     if (m_dying) return nullptr;
-    Component* component = Tree::NewComponent(*this, type);
-    if (component && m_scene) Application::Get().GetLifecycle().Added(*component);
+    Component* component = SceneTree::NewComponent(*this, type);
+    if (component && m_scene) Application::Get().GetLifecycle().OnAdded(*component);
     return component;
 }
 

@@ -16,32 +16,33 @@ class Scene;
 class Transform;
 class TransformList;
 
-/// A named thing in a scene: a place in the hierarchy, a transform, and the components that make it what it
-/// is.
+/// A named object in a scene. It has a place in the hierarchy, a transform, and components for everything
+/// else.
 ///
-/// Made by Create() or Instantiate(), ended by Destroy(). Whatever keeps one keeps a Ref<SceneObject>.
+/// Created by Create() or Instantiate(), destroyed by Destroy(). To keep an object, store a Ref<SceneObject>.
 class SceneObject final : public Object {
 public:
-    /// At the root of the active scene, or below `parent` in local placement. With `rectangle` it has a
-    /// RectangleTransform, as everything on a canvas does.
+    /// Creates an object below `parent`, at the parent's position; without a parent, at the root of the
+    /// active scene. With `rectangle`, the object has a RectangleTransform, as everything on a canvas does.
     static SceneObject* Create(std::string name, SceneObject* parent = nullptr, bool rectangle = false);
-    /// The transform of objects on a canvas; the UI toolkit sets it when it starts.
+    /// Sets the type of transform that objects on a canvas get. Called by the UI toolkit when it starts.
     static void SetRectangleType(const ComponentType& type);
     static const ComponentType& RectangleType();
 
     const std::string& Name() const { return m_name; }
     void SetName(std::string name);
-    /// 0 to 31; see Layers.h for the names.
+    /// Returns the layer's number, from 0 to 31. Layers.h has the names.
     int Layer() const { return m_layer; }
     void SetLayer(int layer);
     const std::string& Tag() const { return m_tag; }
     void SetTag(std::string tag) { m_tag = std::move(tag); }
 
-    /// The object's own flag.
+    /// Returns whether the object itself is switched on. The state of its parents doesn't matter.
     bool Active() const { return m_active; }
-    /// Own flag and those of all parents, in a loaded scene. Templates are never active.
+    /// Returns whether the object and all its parents are active in a loaded scene. False in templates.
     bool ActiveInHierarchy() const { return m_activeInHierarchy; }
-    /// Runs the callbacks that follow from it inside the call.
+    /// Switches the object itself on or off. Callbacks that this causes, such as OnEnabled(), run before this
+    /// returns.
     void SetActive(bool active);
 
     engine::Transform& Transform() const { return *m_transform; }
@@ -49,37 +50,41 @@ public:
     // --- Hierarchy
 
     SceneObject* Parent() const;
-    /// None moves it to the root of the active scene. Keeps the place in the world, or the local placement.
+    /// Moves the object below `parent`. Null makes it a root of its scene, or of the active scene if it's
+    /// part of a template or survives scene loads. Does nothing if `parent` is its parent already. With
+    /// `keepWorld` the object keeps its place in the world, otherwise its place relative to the parent.
     void SetParent(SceneObject* parent, bool keepWorld = true);
     size_t ChildCount() const;
     SceneObject& Child(size_t index) const;
     size_t SiblingIndex() const;
-    /// Positions past the end mean last.
+    /// Moves the object among its siblings. An index past the end makes it the last one.
     void SetSiblingIndex(size_t index);
-    /// Below this object: a direct child's name or a path "a/b/c"; inactive ones count. None when absent.
+    /// Finds a child by name, or an object further below by a path such as "a/b/c". Also finds inactive
+    /// objects. Returns null if there is none.
     Maybe<SceneObject> Find(std::string_view path) const;
-    /// True for the object itself too.
+    /// Returns whether this object is `ancestor` or somewhere below it.
     bool IsWithin(const SceneObject& ancestor) const;
 
-    /// The scene it belongs to; none for what is part of a template.
+    /// Returns the scene that the object belongs to, or null if it is part of a template.
     engine::Scene* Scene() const { return m_scene; }
     bool InLoadedScene() const { return m_scene != nullptr; }
-    /// Moves a root out of its scene, so that loading another one leaves it alone. A child is taken along
-    /// with its root.
+    /// Keeps the object when another scene is loaded: moves its root, with everything below, to
+    /// Scenes::PersistentScene().
     void SurviveSceneLoads();
     bool SurvivesSceneLoads() const;
 
-    // --- Components; a T may be a class, a base class or an interface
+    // --- Components. T may be a class, a base class or an interface
 
-    /// On an active object the creation and enable callbacks run inside the call.
+    /// Adds a component. If the object is active, OnCreated() and OnEnabled() run before this returns.
     template <typename T>
     Maybe<T> AddComponent() {
         return static_cast<T*>(AddComponent(ComponentType::Of<T>()).Get());
     }
-    /// None, with a log line, when the type can't be made.
+    /// Adds a component of a type that is known only at run time. Returns null if the object is being
+    /// destroyed, or if the type is abstract, which is logged as an error.
     Maybe<Component> AddComponent(const ComponentType& type);
 
-    /// The first in the order added; none when there is none.
+    /// Returns the first component that is a T, in the order in which they were added, or null.
     template <typename T>
     Maybe<T> GetComponent() const {
         for (Component* component : m_components) {
@@ -98,12 +103,13 @@ public:
         Collect(found);
         return found;
     }
-    /// On this object or below it, parents before children.
+    /// The next two functions search this object and all objects below it, parents before children. They skip
+    /// inactive objects unless `withInactive` is true.
     template <typename T>
     Maybe<T> GetComponentBelow(bool withInactive = false) const;
     template <typename T>
     std::vector<T*> GetComponentsBelow(bool withInactive = false) const;
-    /// On this object or above it, nearest first.
+    /// Returns the nearest T on this object or above it, or null.
     template <typename T>
     Maybe<T> GetComponentAbove() const {
         for (const SceneObject* object = this; object; object = object->Parent()) {
@@ -113,12 +119,12 @@ public:
     }
     const std::vector<Component*>& Components() const { return m_components; }
 
-    /// Takes children and components along. Their callbacks run inside the call, and when it returns every
-    /// reference to them reads none.
+    /// Destroys the object with its components and all objects below it. The components' last callbacks,
+    /// OnDisabled() and OnDestroyed(), run before this returns. After that, every Ref to one of them is null.
     void Destroy();
 
-    /// Visits this object and all below it, parents first. A hidden object's branch is left out unless asked
-    /// for.
+    /// Calls `visit` for this object and all objects below it, parents first. Skips inactive objects, with
+    /// everything below them, unless `withInactive` is true.
     template <typename Visit>
     void Walk(bool withInactive, Visit&& visit) const;
 
@@ -126,7 +132,7 @@ private:
     friend class Component;
     friend class Lifecycle;
     friend class Scenes;
-    friend class Tree;
+    friend class SceneTree;
 
     explicit SceneObject(std::string name) : m_name(std::move(name)) {}
     ~SceneObject() override;
@@ -145,7 +151,8 @@ private:
         }
     }
 
-    /// The list that it stands in; none at the root of a template.
+    /// Returns the list that this object is in: its parent's children or its scene's roots. Null for the root
+    /// of a template, which is in none.
     TransformList* Siblings() const;
 
     std::string m_name, m_tag;
@@ -156,14 +163,16 @@ private:
     bool m_active = true;
     bool m_activeInHierarchy = false;
     bool m_dying = false;
-    bool m_hasListeners = false;  // see Listener
-    bool m_survives = false;      // as scene data say it; counts when the scene opens
+    bool m_hasListeners = false;  // whether a component is a Listener
+    bool m_survives = false;      // `survives` in scene data; used only when the scene opens
 };
 
-/// A copy of an object and all below it, from a template or from a scene, under `parent` in local placement.
+/// Copies an object and all objects below it. The source may be a template or part of a scene. The copy keeps
+/// its local position and goes below `parent`, or to the root of the active scene if that is null.
 ///
-/// Copies settings and event bindings, points inner references at the copies, and copies no run-time
-/// callback, task or tween. The callbacks of active objects run inside the call.
+/// Copies settings and event bindings, but no handlers that code has added, no tasks and no tweens.
+/// References between the copied objects point to the copies. If the copy is active, the first callbacks of
+/// its components, such as OnCreated(), run before this returns.
 SceneObject* Instantiate(const SceneObject& source, SceneObject* parent = nullptr);
 
 }  // namespace engine

@@ -3,7 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Lifecycle.h"
-#include "engine/scene/Tree.h"
+#include "engine/scene/SceneTree.h"
 
 namespace engine {
 
@@ -34,12 +34,12 @@ Scene& Scenes::Open(const std::string& name, Template& content, SceneMode mode) 
     Scene& scene = *m_scenes.back();
     if (mode == SceneMode::Single) m_active = &scene;
 
-    // All roots stand in their scenes before the first callback runs, so that they find each other.
+    // Add all roots to their scenes before the first callback runs, so that the objects can find each other.
     std::vector<SceneObject*> roots;
     while (content.Root().ChildCount() > 0) {
         SceneObject& root = content.Root().Child(0);
-        Tree::Detach(root);
-        Tree::Place(root, nullptr, root.m_survives ? m_kept : &scene);
+        SceneTree::Detach(root);
+        SceneTree::LinkToParent(root, nullptr, root.m_survives ? m_kept : &scene);
         roots.push_back(&root);
     }
     Application::Get().GetLifecycle().Activate(roots);
@@ -62,13 +62,13 @@ void Scenes::DestroyAll() {
     for (size_t i = m_scenes.size(); i-- > 0;) {
         if (m_scenes[i]->RootCount() == 0) continue;
         m_scenes[i]->Root(0).Destroy();
-        // Its end may have brought something to a scene that was empty already.
+        // Callbacks may have added objects to scenes that were already empty, so start again.
         i = m_scenes.size();
     }
 }
 
-Template::Template(const JsonData& data, const std::string& file) : m_root(Tree::Build(data, file)) {}
+Template::Template(const JsonData& data, const std::string& file) : m_root(SceneTree::Build(data, file)) {}
 
-Template::~Template() { Tree::Free(*m_root); }
+Template::~Template() { SceneTree::Free(*m_root); }
 
 }  // namespace engine

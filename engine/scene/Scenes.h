@@ -23,7 +23,7 @@ public:
 private:
     friend class Lifecycle;
     friend class SceneObject;
-    friend class Tree;
+    friend class SceneTree;
 
     std::string m_name;
     TransformList m_roots;
@@ -32,13 +32,14 @@ private:
 class Template;
 
 enum class SceneMode {
-    /// Destroys every root that isn't marked to survive.
+    /// Destroys all objects except those that survive scene loads (see SceneObject::SurviveSceneLoads()). The
+    /// new scene becomes the active one.
     Single,
-    /// Keeps all; the active scene stays the active one.
+    /// Keeps all objects, and doesn't change the active scene.
     Additive
 };
 
-/// The loaded scenes. New objects belong to the active one.
+/// All loaded scenes. New objects belong to the active scene.
 class Scenes {
 public:
     Scenes();
@@ -46,23 +47,23 @@ public:
 
     static Scenes& Get();
 
-    /// Builds a scene from its data, the children of one object in the form that templates have. An object
-    /// may say "template":{"asset":"Models/Bench.glb"}: then it begins as a copy of that template, and its
-    /// own components and children are added.
+    /// Builds a scene from data and opens it. The data is one object, in the same form as a template; its
+    /// children become the root objects of the scene. With "template":{"asset":"Models/Bench.glb"}, an object
+    /// begins as a copy of that template, and its own components and children are added.
     ///
-    /// Builds it whole: all objects with all fields first, then the callbacks. Damage in the
-    /// data is logged and skipped. Code that loads by name goes through Content (engine/assets), which finds
-    /// the data.
+    /// Builds all objects and sets all their fields first, then runs the callbacks. Logs and skips damaged
+    /// parts of the data. To load a scene by name, use LoadScene() in engine/assets/Content.h.
     Scene& Open(const std::string& name, const JsonData& data, SceneMode mode);
-    /// The same with objects that were built before; takes them out of the template.
+    /// Opens a scene with objects that are already built: moves all objects below the root of `content` into
+    /// the scene.
     Scene& Open(const std::string& name, Template& content, SceneMode mode);
 
-    Scene& Active() const { return *m_active; }
-    const std::vector<std::unique_ptr<Scene>>& Loaded() const { return m_scenes; }
-    /// Holds what survives scene loads.
-    Scene& Kept() const { return *m_kept; }
+    Scene& ActiveScene() const { return *m_active; }
+    const std::vector<std::unique_ptr<Scene>>& LoadedScenes() const { return m_scenes; }
+    /// Returns the scene that holds the objects that survive scene loads.
+    Scene& PersistentScene() const { return *m_kept; }
 
-    /// Visits all objects of all loaded scenes, parents first, in the order of scenes and roots.
+    /// Calls `visit` for all objects of all loaded scenes, parents first, in the order of scenes and roots.
     template <typename Visit>
     void Walk(bool withInactive, Visit&& visit) const {
         for (const auto& scene : m_scenes) {
@@ -77,13 +78,14 @@ public:
         });
         return found;
     }
-    /// The first in the order of FindAll; none when there is none.
+    /// Returns the first component that FindAll() would find, or null.
     template <typename T>
     Maybe<T> FindFirst(bool withInactive = false) const {
         const std::vector<T*> all = FindAll<T>(withInactive);
         return all.empty() ? nullptr : all.front();
     }
-    /// An active object by name or by path from a root, "Canvas/Title".
+    /// Finds an active object by name, or by a path such as "Canvas/Title" that begins at any active object.
+    /// Returns null if there is none.
     Maybe<SceneObject> Find(std::string_view path) const;
 
     void DestroyAll();
@@ -94,13 +96,14 @@ private:
     Scene* m_kept;
 };
 
-/// A loaded template: a live tree outside every scene. Its components get no callbacks, but code may read,
-/// change and extend it, and later copies show that.
+/// A loaded template: objects outside all scenes, for Instantiate() to copy. Its components get no callbacks.
+/// Code may read, change and extend the template; later copies include the changes.
 class Template {
 public:
-    /// Throws a JsonError when the data isn't an object; lesser damage is logged and skipped.
+    /// Builds a template from data. Throws a JsonError if the data isn't a JSON object; logs and skips
+    /// smaller errors. `file` is the data's name in log lines.
     explicit Template(const JsonData& data, const std::string& file);
-    /// Takes a branch that was built outside every scene.
+    /// Takes ownership of `root` and all objects below it. They must have been built outside all scenes.
     explicit Template(SceneObject& root) : m_root(&root) {}
     ~Template();
     Template(const Template&) = delete;

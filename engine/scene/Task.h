@@ -16,18 +16,19 @@ class Component;
 class TaskScheduler;
 struct TaskRecord;
 
-/// Something that a task can wait for. It is asked once a frame; one step may serve several tasks.
+/// Something that a task can wait for. KeepWaiting() is called once a frame for each task that waits. Several
+/// tasks may wait for the same step.
 class WaitStep {
 public:
     virtual ~WaitStep() = default;
     virtual bool KeepWaiting() = 0;
-    /// True once it will never make anybody wait again: a task then goes on at once.
-    virtual bool Over() const { return false; }
+    /// Returns true if the step is over for good. A task that awaits such a step continues at once.
+    virtual bool IsOver() const { return false; }
 };
 
-/// A step that is made from a lambda, and so has to get a name before a task awaits it: g++ 12 ends a lambda
-/// twice that is made inside a `co_await` expression.
-class NamedStep : public WaitStep {};
+/// A WaitStep that is made from a lambda. Store it in a variable before you await it: g++ 12 destroys a
+/// lambda twice if it is created inside a `co_await` expression.
+class LambdaStep : public WaitStep {};
 
 template <typename T>
 class Task;
@@ -47,18 +48,20 @@ struct PromiseOf;
 ///         co_await NextFrame();
 ///         co_await Until([this] { return m_ready; });
 ///         const auto picture = co_await m_loading;                   // a WaitStep in a std::shared_ptr
-///         const Text text = co_await AskForText(name);               // another task; its error arrives here
-///         const auto count = Background([=] { return Count(text); });  // beside the main thread
+///         const Text text = co_await AskForText(name);               // another task; throws its error here
+///         const auto count = RunInBackground([=] { return Count(text); });  // on another thread
 ///         LogInfo("{0}: {1}", text, co_await count);
 ///     }
 ///
-/// Answer.h waits for a callback, Background.h for other threads.
+/// To wait for a callback, see AwaitableCallback.h; for work on other threads, see Background.h.
 ///
-/// A value that does nothing until it is started on a component or awaited. Take arguments by value, and make
-/// no capturing lambda a coroutine: both would be gone after the first wait. Give a lambda that owns what it
-/// captures a name before you write it into a `co_await` expression: g++ 12 destroys it twice otherwise. The
-/// same goes for a task that is made within a condition, `if (co_await Ask(name))`, or among the arguments of
-/// the call that is awaited: name the result, or the task.
+/// A task does nothing until it is awaited or started on a component. Take arguments by value, and don't
+/// write a lambda with captures as a coroutine: references and captures may be gone after the first wait.
+///
+/// g++ 12 destroys some objects twice if a `co_await` expression creates them. Store them in variables first:
+/// - a lambda that owns what it captures
+/// - a task that is created in a condition, as in `if (co_await Ask(name))`, or in the arguments of an
+///   awaited call; you can also store the task's result instead
 template <typename T = void>
 class [[nodiscard]] Task {
 public:
@@ -87,8 +90,8 @@ private:
     Handle m_handle;
 };
 
-/// Answers for a task that was started. The task may have ended before its handle is stored, so ask
-/// Running(), never whether a handle is there.
+/// Refers to a started task. Call Running() to find out whether the task is still running: it may already
+/// have ended before its handle was stored.
 class TaskHandle {
 public:
     TaskHandle() = default;
@@ -101,8 +104,8 @@ public:
     ~TaskHandle();
 
     bool Running() const;
-    /// Releases all that the task holds and waits for. Harmless when it has ended. Called from inside the
-    /// task's own step, that step runs on to its next wait.
+    /// Ends the task and releases all that it holds and waits for. Does nothing if the task has ended. If the
+    /// task itself calls this, it still runs on to its next wait.
     void Stop();
 
 private:
@@ -113,18 +116,18 @@ private:
     TaskRecord* m_record = nullptr;
 };
 
-// --- What a task can wait for, beside steps and other tasks
+// --- What a task can wait for, apart from steps and other tasks
 
 struct NextFrame {};
-/// After layout and drawing, also when nothing is drawn.
+/// `co_await EndOfFrame()` resumes the task after layout and drawing, even if nothing is drawn.
 struct EndOfFrame {};
-/// Of game time: resumes in the first frame at or after.
+/// `co_await Seconds(2)` resumes the task in the first frame at or after two seconds of game time.
 struct Seconds {
     explicit Seconds(double seconds) : seconds(seconds) {}
     double seconds;
 };
 struct Until {
-    /// A lambda that owns something has to have a name; see NamedStep.
+    /// If the condition is a lambda that owns something, store it in a variable first; see LambdaStep.
     template <typename F>
     requires(std::is_lvalue_reference_v<F> ||
              std::is_trivially_destructible_v<F>) explicit Until(F&& condition)
@@ -132,8 +135,8 @@ struct Until {
     std::function<bool()> condition;
 };
 
-// --- How it works: a started task and all tasks that it awaits in line share one record, since only the
-// innermost of them waits at any time.
+// --- Implementation. A started task and the tasks that it awaits, at any depth, share one record, since only
+// the innermost of them can be waiting.
 
 struct TaskRecord {
     enum class Wait : uint8_t { None, Frame, FrameEnd, Time, Step, Condition };
@@ -153,9 +156,11 @@ struct TaskRecord {
     TaskRecord *previous = nullptr, *next = nullptr;
 };
 
-// What a task waits with. Each is told the record of the task that waits.
+// The awaiters behind `co_await`. Each of them writes into the waiting task's record what the task is waiting
+// for.
 
-/// For a moment. The most frequent wait, so it holds nothing that needs work to make or to end.
+/// Awaits the next frame, the end of a frame, or a time. Trivial to create and destroy, since it is used
+/// most.
 struct Suspend {
     TaskRecord::Wait wait;
     double seconds = 0;
@@ -163,7 +168,7 @@ struct Suspend {
     bool await_ready() const { return false; }
     template <typename P>
     void await_suspend(std::coroutine_handle<P> task) {
-        TaskRecord& record = task.promise().Waits(task, wait);
+        TaskRecord& record = task.promise().SetWait(task, wait);
         record.deadline = seconds;
     }
     void await_resume() const {}
@@ -172,10 +177,11 @@ struct Suspend {
 struct SuspendForStep {
     std::shared_ptr<WaitStep> step;
 
-    bool await_ready() const { return step && step->Over(); }
+    bool await_ready() const { return step && step->IsOver(); }
     template <typename P>
     void await_suspend(std::coroutine_handle<P> task) {
-        task.promise().Waits(task, step ? TaskRecord::Wait::Step : TaskRecord::Wait::Frame).step = step.get();
+        task.promise().SetWait(task, step ? TaskRecord::Wait::Step : TaskRecord::Wait::Frame).step =
+            step.get();
     }
     void await_resume() const {}
 };
@@ -191,7 +197,7 @@ struct SuspendUntil {
     bool await_ready() const { return false; }
     template <typename P>
     void await_suspend(std::coroutine_handle<P> task) {
-        task.promise().Waits(task, TaskRecord::Wait::Condition).condition = &condition;
+        task.promise().SetWait(task, TaskRecord::Wait::Condition).condition = &condition;
     }
     void await_resume() const {}
 };
@@ -210,7 +216,8 @@ struct AwaitTask {
     }
     T await_resume() const {
         if (task.m_handle) return task.m_handle.promise().Take();
-        if constexpr (!std::is_void_v<T>) throw std::logic_error("An empty task gives no result");
+        if constexpr (!std::is_void_v<T>)
+            throw std::logic_error("A task awaited an empty task, which has no result");
     }
 };
 
@@ -221,7 +228,7 @@ struct TaskPromise {
     std::coroutine_handle<> caller;
     std::exception_ptr error;
 
-    TaskRecord& Waits(std::coroutine_handle<> self, TaskRecord::Wait wait) {
+    TaskRecord& SetWait(std::coroutine_handle<> self, TaskRecord::Wait wait) {
         record->innermost = self;
         record->wait = wait;
         return *record;
@@ -245,7 +252,7 @@ struct TaskPromise {
     Suspend await_transform(EndOfFrame) { return {TaskRecord::Wait::FrameEnd}; }
     Suspend await_transform(Seconds wait) { return {TaskRecord::Wait::Time, wait.seconds}; }
     SuspendUntil await_transform(Until wait) { return {std::move(wait.condition)}; }
-    /// A step that has a result gives it. No step counts as one frame.
+    /// Awaits a step and returns its result, if it has one. A null pointer waits for one frame.
     template <typename Step>
     requires std::is_base_of_v<WaitStep, Step>
     auto await_transform(const std::shared_ptr<Step>& step) {
@@ -254,11 +261,12 @@ struct TaskPromise {
         else
             return SuspendForStep{step};
     }
-    /// See NamedStep.
+    /// Deleted, so that the step has to be stored in a variable first; see LambdaStep.
     template <typename Step>
-    requires std::is_base_of_v<NamedStep, Step>
+    requires std::is_base_of_v<LambdaStep, Step>
     void await_transform(std::shared_ptr<Step>&& step) = delete;
-    /// To the end of a task that runs by itself; its errors were logged there.
+    /// Waits for the end of a task that StartTask() has started. That task's errors are logged, not thrown
+    /// here.
     SuspendUntil await_transform(TaskHandle handle) {
         return {[handle] { return !handle.Running(); }};
     }

@@ -13,14 +13,14 @@ TaskScheduler::~TaskScheduler() {
         for (TaskRecord* record : *list) {
             record->listed = false;
             if (record->outermost)
-                Finish(*record);
+                DestroyCoroutine(*record);
             else
-                Release(*record);
+                DeleteIfUnused(*record);
         }
     }
 }
 
-/// In line where it is called: most of a frame's tasks do little more than to wait for the next one.
+/// Runs the task to its next wait. Inlined, since most tasks do very little in a frame.
 [[gnu::always_inline]] inline void TaskScheduler::Resume(TaskRecord& record) {
     record.inStep = true;
     record.innermost.resume();
@@ -35,7 +35,7 @@ TaskScheduler::~TaskScheduler() {
 TaskHandle TaskScheduler::Start(Component& host, Task<> task) {
     if (!task) return {};
     if (!host.Owner().ActiveInHierarchy()) {
-        LogError("\"{0}\" is inactive and can't run a task", host.Owner().Name());
+        LogError("Can't start a task on \"{0}\", because the object is inactive", host.Owner().Name());
         return {};
     }
     auto* record = new TaskRecord;
@@ -54,14 +54,16 @@ TaskHandle TaskScheduler::Start(Component& host, Task<> task) {
 
 void TaskScheduler::End(TaskRecord& record) {
     if (const std::exception_ptr error = record.outermost.done() ? record.outermost.promise().error : nullptr)
-        Guarded("Task", [&] { std::rethrow_exception(error); });
-    Finish(record);
+        CatchAndLog(Format("Task of {0} on \"{1}\"", record.host->Type().Name(), record.host->Owner().Name()),
+                    [&] { std::rethrow_exception(error); });
+    DestroyCoroutine(record);
 }
 
-/// Destroys the coroutine with all that it holds; the record stays for its handles and its place in a list.
-void TaskScheduler::Finish(TaskRecord& record) {
+/// Destroys the task's coroutine with its local variables. `record` stays while a TaskHandle or a list of the
+/// scheduler refers to it.
+void TaskScheduler::DestroyCoroutine(TaskRecord& record) {
     if (!record.outermost) return;
-    const TaskHandle keep(&record);  // the coroutine may hold the last one of its own
+    const TaskHandle keep(&record);  // the coroutine may hold the last handle to itself
     record.stopped = true;
     if (record.previous)
         record.previous->next = record.next;
@@ -71,18 +73,19 @@ void TaskScheduler::Finish(TaskRecord& record) {
     std::exchange(record.outermost, nullptr).destroy();
 }
 
-void TaskScheduler::Release(TaskRecord& record) {
+void TaskScheduler::DeleteIfUnused(TaskRecord& record) {
     if (!record.outermost && !record.listed && record.holders == 0) delete &record;
 }
 
 void TaskScheduler::Stop(TaskRecord& record) {
     record.stopped = true;
-    // Inside its own step it runs on to its next wait, where Resume() ends it.
-    if (!record.inStep) Finish(record);
+    // If the task is running right now, it goes on to its next wait, where Resume() ends it.
+    if (!record.inStep) DestroyCoroutine(record);
 }
 
 void TaskScheduler::StopAll(Component& host) {
-    // Ending one may end or start others, and one in its own step stays in the list.
+    // Search again after each task: stopping one may end or start others. A task that is running right now
+    // stays in the list, marked as stopped.
     const auto running = [&] {
         TaskRecord* record = host.m_tasks;
         while (record && record->stopped) record = record->next;
@@ -91,7 +94,7 @@ void TaskScheduler::StopAll(Component& host) {
     while (TaskRecord* record = running()) Stop(*record);
 }
 
-bool TaskScheduler::Due(const TaskRecord& record) const {
+bool TaskScheduler::IsDue(const TaskRecord& record) const {
     switch (record.wait) {
         case TaskRecord::Wait::Time:
             return m_clock.Time() >= record.deadline;
@@ -104,25 +107,25 @@ bool TaskScheduler::Due(const TaskRecord& record) const {
     }
 }
 
-void TaskScheduler::Step() {
+void TaskScheduler::Update() {
     m_running.swap(m_waiting);
     size_t kept = 0;
     const size_t last = m_running.empty() ? 0 : m_running.size() - 1;
     for (size_t i = 0; i < m_running.size(); ++i) {
-        // Records and their coroutines lie all over the memory: ask for those that come soon.
+        // Records and their coroutines are scattered in memory, so prefetch the next ones.
         __builtin_prefetch(m_running[std::min(i + 12, last)]);
         __builtin_prefetch(m_running[std::min(i + 6, last)]->innermost.address());
         TaskRecord* record = m_running[i];
         if (!record->outermost) {
             record->listed = false;
-            Release(*record);
+            DeleteIfUnused(*record);
             continue;
         }
         bool due = record->wait == TaskRecord::Wait::Frame;
-        // A condition that fails ends its task: nobody could say when it may go on.
-        if (!due && !Guarded("Task condition", [&] { due = Due(*record); })) {
+        // If a condition throws, end the task: there is no way to know when it may go on.
+        if (!due && !CatchAndLog("Task condition", [&] { due = IsDue(*record); })) {
             record->listed = false;
-            Finish(*record);
+            DestroyCoroutine(*record);
         } else if (due && record->outermost) {
             record->listed = false;
             Resume(*record);
@@ -130,7 +133,8 @@ void TaskScheduler::Step() {
             m_running[kept++] = record;
         }
     }
-    // Those that still wait suspended earlier than those that have just suspended again.
+    // Keep the order in which the tasks suspended: first the tasks that still wait, then the tasks that ran
+    // just now and wait again.
     m_running.resize(kept);
     if (kept > 0) {
         m_running.insert(m_running.end(), m_waiting.begin(), m_waiting.end());
@@ -139,14 +143,14 @@ void TaskScheduler::Step() {
     m_running.clear();
 }
 
-void TaskScheduler::StepFrameEnd() {
+void TaskScheduler::ResumeFrameEndTasks() {
     m_running.swap(m_frameEnd);
     for (TaskRecord* record : m_running) {
         record->listed = false;
         if (record->outermost)
             Resume(*record);
         else
-            Release(*record);
+            DeleteIfUnused(*record);
     }
     m_running.clear();
 }
@@ -162,7 +166,7 @@ TaskHandle::TaskHandle(const TaskHandle& other) : m_record(other.m_record) {
 TaskHandle::~TaskHandle() {
     if (!m_record) return;
     --m_record->holders;
-    TaskScheduler::Release(*m_record);
+    TaskScheduler::DeleteIfUnused(*m_record);
 }
 
 bool TaskHandle::Running() const { return m_record && m_record->outermost && !m_record->stopped; }

@@ -15,9 +15,10 @@ public:
     ~TaskScheduler();
 
     TaskHandle Start(Component& host, Task<> task);
-    /// Once a frame each: for tasks that wait for anything but the frame's end, and for those.
-    void Step();
-    void StepFrameEnd();
+    /// The next two functions are called once a frame. ResumeFrameEndTasks() resumes the tasks that wait for
+    /// the end of the frame, Update() all others.
+    void Update();
+    void ResumeFrameEndTasks();
     void StopAll(Component& host);
 
 private:
@@ -26,10 +27,10 @@ private:
 
     void Resume(TaskRecord& record);
     void End(TaskRecord& record);
-    void Finish(TaskRecord& record);
+    void DestroyCoroutine(TaskRecord& record);
     void Stop(TaskRecord& record);
-    bool Due(const TaskRecord& record) const;
-    static void Release(TaskRecord& record);
+    bool IsDue(const TaskRecord& record) const;
+    static void DeleteIfUnused(TaskRecord& record);
 
     const Clock& m_clock;
     List m_waiting, m_frameEnd, m_running;

@@ -9,14 +9,15 @@
 #include <unordered_map>
 
 #include "engine/base/Text.h"
-#include "engine/scene/Moves.h"
+#include "engine/scene/MoveTracker.h"
 #include "engine/scene/SceneObject.h"
 
 namespace engine {
 
 // --- TransformList
 
-/// How many have a name, and the first of them; none when it has to be looked for.
+/// Index of a list's transforms by name. `count`: number of transforms with the name. `first`: the first of
+/// them; null if FirstNamed() has to search for it.
 struct TransformList::Names {
     struct Entry {
         Transform* first = nullptr;
@@ -74,30 +75,30 @@ Transform* TransformList::NextNamed(const Transform& transform) const {
     return nullptr;
 }
 
-void TransformList::ForgetName(Transform& transform) {
+void TransformList::RemoveName(Transform& transform) {
     if (m_list->names) m_list->names->Remove(transform);
 }
-void TransformList::NoteName(Transform& transform) {
+void TransformList::AddName(Transform& transform) {
     if (m_list->names) m_list->names->Add(transform, false);
 }
 
 Transform* TransformList::At(size_t index) const {
     if (index >= Count()) return nullptr;
-    if (m_list->count != m_list->places.size() - m_list->first) Close();
+    if (m_list->count != m_list->places.size() - m_list->first) RemoveHoles();
     return m_list->places[m_list->first + index];
 }
 
 void TransformList::Link(Transform& transform) {
-    transform.m_before = nullptr;
-    transform.m_beside = m_any;
-    if (m_any) m_any->m_before = &transform;
+    transform.m_previousLink = nullptr;
+    transform.m_nextLink = m_any;
+    if (m_any) m_any->m_previousLink = &transform;
     m_any = &transform;
 }
 
 void TransformList::Unlink(Transform& transform) {
-    Transform *before = transform.m_before, *beside = transform.m_beside;
-    (before ? before->m_beside : m_any) = beside;
-    if (beside) beside->m_before = before;
+    Transform *before = transform.m_previousLink, *beside = transform.m_nextLink;
+    (before ? before->m_nextLink : m_any) = beside;
+    if (beside) beside->m_previousLink = before;
 }
 
 void TransformList::Add(Transform* transform) {
@@ -111,9 +112,9 @@ void TransformList::Add(Transform* transform) {
 
 void TransformList::Insert(Transform* transform, size_t index) {
     Add(transform);
-    ForgetName(*transform);
-    NoteName(*transform);
-    Close();
+    RemoveName(*transform);
+    AddName(*transform);
+    RemoveHoles();
     std::vector<Transform*>& places = m_list->places;
     if (index >= places.size()) return;
     std::rotate(places.begin() + static_cast<ptrdiff_t>(index), places.end() - 1, places.end());
@@ -122,7 +123,7 @@ void TransformList::Insert(Transform* transform, size_t index) {
 
 void TransformList::Remove(Transform* transform) {
     Unlink(*transform);
-    ForgetName(*transform);
+    RemoveName(*transform);
     auto& [places, first, count, names] = *m_list;
     places[transform->m_place] = nullptr;
     --count;
@@ -134,11 +135,11 @@ void TransformList::Remove(Transform* transform) {
 }
 
 size_t TransformList::IndexOf(const Transform* transform) const {
-    Close();
+    RemoveHoles();
     return transform->m_place;
 }
 
-void TransformList::Close() const {
+void TransformList::RemoveHoles() const {
     m_list->first = 0;
     if (m_list->count == m_list->places.size()) return;
     std::erase(m_list->places, nullptr);
@@ -149,11 +150,11 @@ void TransformList::Close() const {
 
 namespace {
 
-/// Plain transforms lie side by side in the order in which they were made, so that walking many of them is
-/// cheap; also where others have gone, in whatever order.
+/// Allocates memory for plain transforms. Transforms that are created one after the other lie side by side,
+/// even in memory that was freed before, so iterating over many of them is fast.
 class TransformPool {
 public:
-    void* Take() {
+    void* Allocate() {
         while (m_word < Words && m_block->free[m_word] == 0) ++m_word;
         if (m_word == Words) ChooseBlock();
         uint64_t& free = m_block->free[m_word];
@@ -162,7 +163,7 @@ public:
         --m_block->count;
         return m_block->places[place].bytes;
     }
-    static void GiveBack(void* memory) {
+    static void Release(void* memory) {
         const auto address = reinterpret_cast<uintptr_t>(memory);
         Block* block = reinterpret_cast<Block*>(address & ~(BlockBytes - 1));
         const size_t place = static_cast<size_t>(static_cast<Place*>(memory) - block->places);
@@ -174,17 +175,18 @@ private:
     struct alignas(64) Place {
         std::byte bytes[sizeof(Transform)];
     };
-    /// Large pages: a walk over many transforms would wait for the look-up of small ones.
+    /// Blocks have the size of a huge page. Small pages would cause many TLB misses in walks over transforms.
     static constexpr size_t BlockBytes = 2 << 20, Words = BlockBytes / sizeof(Place) / 64 - 1;
     struct Block {
-        /// A bit for each place.
+        /// One bit for each place, set if the place is free.
         uint64_t free[Words];
         size_t count;
         Place places[Words * 64];
     };
     static_assert(sizeof(Block) <= BlockBytes);
 
-    /// The emptiest, where the next ones find most room side by side.
+    /// Chooses the block with the most free places, where the next transforms have the best chance to lie
+    /// side by side. Adds a block if all are full.
     void ChooseBlock() {
         const auto fuller = [](const Block* a, const Block* b) { return a->count < b->count; };
         const auto emptiest = std::ranges::max_element(m_blocks, fuller);
@@ -204,7 +206,8 @@ private:
     }
 
     std::vector<Block*> m_blocks;
-    /// Where the last one was taken. What is given back before that place waits for the block's next turn.
+    /// `m_block`, `m_word`: position of the last allocation. Memory that is freed at an earlier position is
+    /// reused only when the block is chosen again.
     Block* m_block = nullptr;
     size_t m_word = Words;
 };
@@ -217,40 +220,40 @@ TransformPool& Pool() {
 }  // namespace
 
 void* Transform::operator new(size_t size) {
-    return size == sizeof(Transform) ? Pool().Take() : ::operator new(size);
+    return size == sizeof(Transform) ? Pool().Allocate() : ::operator new(size);
 }
 
 void Transform::operator delete(void* memory, size_t size) {
     if (size == sizeof(Transform))
-        TransformPool::GiveBack(memory);
+        TransformPool::Release(memory);
     else
         ::operator delete(memory);
 }
 
-Transform::~Transform() { Moves::NoteForDrawing(*this); }
+Transform::~Transform() { MoveTracker::MarkForDrawing(*this); }
 
-void Transform::Spread() {
+void Transform::MarkBranchStale() {
     m_stale = true;
-    if (m_physicsListens) Moves::ForPhysics().emplace_back(this);
-    Moves::NoteForDrawing(*this);
-    for (Transform* child = m_children.Any(); child; child = child->m_beside) {
+    if (m_physicsListens) MoveTracker::MovedForPhysics().emplace_back(this);
+    MoveTracker::MarkForDrawing(*this);
+    for (Transform* child = m_children.FirstLink(); child; child = child->m_nextLink) {
         if (child->m_watched && !m_watched) child->OnMoved();
-        child->Follow();
+        child->MarkMoved();
     }
 }
 
-std::vector<Ref<Transform>>& Moves::ForPhysics() {
+std::vector<Ref<Transform>>& MoveTracker::MovedForPhysics() {
     static auto& moved = *new std::vector<Ref<Transform>>;
     return moved;
 }
 
-std::vector<uint32_t>& Moves::ForDrawing() {
+std::vector<uint32_t>& MoveTracker::MovedForDrawing() {
     static auto& moved = *new std::vector<uint32_t>;
     return moved;
 }
 
-void Transform::Refresh() const {
-    const Matrix local = Matrix::Place(m_position, m_rotation, m_scale);
+void Transform::UpdateWorldMatrix() const {
+    const Matrix local = Matrix::Compose(m_position, m_rotation, m_scale);
     if (m_parent)
         Combine(m_parent->WorldMatrix(), local, m_world);
     else
@@ -269,7 +272,7 @@ Vector3 Transform::LocalEuler() const {
         m_euler = m_rotation.EulerAngles();
         m_eulerKnown = true;
     }
-    return FoldDegrees(m_euler);
+    return WrapDegrees(m_euler);
 }
 
 void Transform::SetLocalEuler(Vector3 degrees) {

@@ -11,10 +11,9 @@ namespace engine {
 
 class Transform;
 
-/// Transforms in order: the children of one parent, or the roots of a scene.
+/// An ordered list of transforms: the children of one parent, or the roots of a scene.
 ///
-/// Taking one away leaves a hole that the next access by position closes, so that taking many away costs no
-/// more than they are.
+/// Removing a transform leaves a hole. The next access by index closes all holes, so removing many is cheap.
 class TransformList {
 public:
     size_t Count() const { return m_list ? m_list->count : 0; }
@@ -23,13 +22,13 @@ public:
     void Insert(Transform* transform, size_t index);
     void Remove(Transform* transform);
     size_t IndexOf(const Transform* transform) const;
-    /// The first whose object has that name, found among many as fast as among few; none when there is none.
+    /// Returns the first transform whose object has this name, or null. Also fast in long lists.
     Transform* FirstNamed(std::string_view name) const;
-    /// The next one with the same name.
+    /// Returns the next transform after `transform` that has the same name, or null.
     Transform* NextNamed(const Transform& transform) const;
-    /// Before and after its object gets another name.
-    void ForgetName(Transform& transform);
-    void NoteName(Transform& transform);
+    /// Call RemoveName() before an object in the list gets another name, and AddName() afterwards.
+    void RemoveName(Transform& transform);
+    void AddName(Transform& transform);
     template <typename Visit>
     void Each(Visit&& visit) const {
         if (!m_list) return;
@@ -37,22 +36,23 @@ public:
             if (m_list->places[i]) visit(*m_list->places[i]);
         }
     }
-    /// One of them, in no particular order; the others follow it by Transform::m_beside. This way leads through
-    /// no other memory than theirs.
-    Transform* Any() const { return m_any; }
+    /// Returns the head of a linked list of the same transforms, in no particular order. The links are
+    /// members of the transforms, so iterating over this list touches no other memory.
+    Transform* FirstLink() const { return m_any; }
 
 private:
     struct Names;
-    /// Apart, since most transforms have no children.
+    /// The content of a TransformList. Allocated when the first transform is added, since most lists stay
+    /// empty.
     struct List {
         List();
         ~List();
         std::vector<Transform*> places;
         size_t first = 0, count = 0;
-        /// Made by the first search among many.
+        /// The transforms by name. Created by the first search in a long list, null before that.
         std::unique_ptr<Names> names;
     };
-    void Close() const;
+    void RemoveHoles() const;
     void Link(Transform& transform);
     void Unlink(Transform& transform);
 
@@ -60,11 +60,11 @@ private:
     std::unique_ptr<List> m_list;
 };
 
-/// Where an object stands, relative to its parent and in the world. Every object has exactly one.
+/// The position, rotation and scale of an object, local and in the world. Each object has one transform.
 ///
-/// Keeps the Euler angles that were last written and gives them back folded into 0 to 360, so that a caller
-/// may read the triple, change one axis and write it back; only a rotation set another way derives new
-/// angles.
+/// Remembers the Euler angles that were last set, and returns these, each from 0 to 360 degrees. So a caller
+/// can read all three, change one and set them again. Computes the angles only if the rotation was set in
+/// another way.
 class Transform : public Component {
 public:
     Vector3 LocalPosition() const { return m_position; }
@@ -74,12 +74,13 @@ public:
     }
     Quaternion LocalRotation() const { return m_rotation; }
     void SetLocalRotation(const Quaternion& rotation);
-    /// Degrees; turns about z, then x, then y.
+    /// Returns the local rotation as angles in degrees. The object is rotated about the z axis first, then x,
+    /// then y.
     Vector3 LocalEuler() const;
     void SetLocalEuler(Vector3 degrees);
     Vector3 LocalScale() const { return m_scale; }
     void SetLocalScale(Vector3 scale);
-    /// All three in one step.
+    /// Sets position, rotation and scale in one step.
     void SetLocalPose(Vector3 position, const Quaternion& rotation, Vector3 scale);
 
     Vector3 Position() const { return WorldMatrix().Position(); }
@@ -89,31 +90,33 @@ public:
     Vector3 Euler() const;
     void SetEuler(Vector3 degrees);
     void SetPositionAndRotation(Vector3 position, const Quaternion& rotation);
-    /// The product of all scales above; exact only while no parent is turned within a stretched one.
+    /// Returns the product of the scales of this object and all its parents. The result is inexact if one of
+    /// them is rotated below a parent whose scale differs between the axes.
     Vector3 WorldScale() const;
 
     Vector3 Forward() const { return Rotation() * Vector3::Forward(); }
     Vector3 Up() const { return Rotation() * Vector3::Up(); }
     Vector3 Right() const { return Rotation() * Vector3::Right(); }
-    /// A direction of no length changes nothing.
+    /// Turns the object to face in this direction. Does nothing if the vector is zero.
     void SetForward(Vector3 forward);
     void LookAt(Vector3 point, Vector3 up = Vector3::Up());
-    /// Turns about the own axes.
+    /// Turns the object about its own axes.
     void Rotate(Vector3 degrees) { SetLocalRotation(m_rotation * Quaternion::Euler(degrees)); }
 
     const Matrix& WorldMatrix() const {
-        if (m_stale) Refresh();
+        if (m_stale) UpdateWorldMatrix();
         return m_world;
     }
-    /// Points with scale, directions by rotation only.
-    Vector3 PointToWorld(Vector3 local) const { return WorldMatrix().Point(local); }
-    Vector3 PointToLocal(Vector3 world) const { return WorldMatrix().Inverse().Point(world); }
+    /// The next four functions convert between local and world space. Directions are rotated but not scaled.
+    Vector3 PointToWorld(Vector3 local) const { return WorldMatrix().TransformPoint(local); }
+    Vector3 PointToLocal(Vector3 world) const { return WorldMatrix().Inverse().TransformPoint(world); }
     Vector3 DirectionToWorld(Vector3 local) const { return Rotation() * local; }
     Vector3 DirectionToLocal(Vector3 world) const { return Rotation().Inverse() * world; }
 
-    /// Counts up whenever the place in the world may have changed; for those who mirror it elsewhere.
+    /// Returns a number that grows whenever the world matrix may have changed. For code that keeps a copy of
+    /// the matrix.
     uint32_t Version() const { return m_version; }
-    /// Counts up whenever an object joins or leaves what hangs below this one, at any depth.
+    /// Returns a number that grows whenever an object is added or removed below this one, at any depth.
     uint32_t BranchVersion() const { return m_branch; }
 
     Transform* Parent() const { return m_parent; }
@@ -127,41 +130,44 @@ protected:
     friend class ComponentType;
     Transform() = default;
     ~Transform() override;
-    /// Called after it got another parent or another place among its siblings; for layouts.
+    /// Called when the transform gets another parent or another place among its siblings. UI layouts react to
+    /// this.
     virtual void OnPlaced() {}
-    /// Called when it moves within its parent, or together with a parent that isn't watched itself. Only
-    /// after Watch().
+    /// Called when the transform has moved, if it has called EnableOnMoved(). If its parent has called
+    /// EnableOnMoved(), too, a move of the parent only calls the parent's OnMoved(), which must then handle
+    /// the transforms below.
     virtual void OnMoved() {}
-    void Watch() { m_watched = true; }
+    void EnableOnMoved() { m_watched = true; }
     void Invalidate() {
         if (m_watched) OnMoved();
-        Follow();
+        MarkMoved();
     }
 
 private:
     friend class Lifecycle;
-    friend class Moves;
+    friend class MoveTracker;
     friend class SceneObject;
     friend class TransformList;
-    friend class Tree;
+    friend class SceneTree;
 
-    void Follow() {
+    void MarkMoved() {
         ++m_version;
-        // All below a stale transform are stale already.
-        if (!m_stale) Spread();
+        // If `m_stale` is set already, it is also set for all transforms below.
+        if (!m_stale) MarkBranchStale();
     }
-    void Spread();
-    void Refresh() const;
-    void BranchChanged() {
+    void MarkBranchStale();
+    void UpdateWorldMatrix() const;
+    void MarkBranchChanged() {
         for (Transform* above = m_parent; above; above = above->m_parent) ++above->m_branch;
     }
 
-    // A move of a parent reads and writes the first nine, of hundreds of bones and more: they share a cache line.
+    // When a parent moves, the members from here to `m_physicsListens` are used in all transforms below it,
+    // which are often hundreds of bones. So these members share a cache line.
     uint32_t m_version = 0, m_drawingNumber = 0;
     Transform* m_parent = nullptr;
     TransformList m_children;
-    /// Siblings; see TransformList::Any().
-    Transform* m_beside = nullptr;
+    /// The next transform in the unordered list of siblings; see TransformList.
+    Transform* m_nextLink = nullptr;
     mutable uint32_t m_place = 0;
     mutable bool m_stale = true;
     bool m_watched = false, m_physicsListens = false;
@@ -172,8 +178,8 @@ private:
     mutable Matrix m_world;
     mutable Vector3 m_euler;
     uint32_t m_branch = 0;
-    /// The one that has this as its m_beside.
-    Transform* m_before = nullptr;
+    /// The previous transform in the unordered list of siblings.
+    Transform* m_previousLink = nullptr;
 };
 
 }  // namespace engine

@@ -8,7 +8,7 @@ namespace engine {
 
 // --- Single tweens
 
-Tween Tween::Over(double seconds, std::function<void(float)> apply, Ease ease) {
+Tween Tween::Animate(double seconds, std::function<void(float)> apply, Ease ease) {
     Tween tween;
     tween.seconds = seconds;
     tween.ease = ease;
@@ -16,9 +16,10 @@ Tween Tween::Over(double seconds, std::function<void(float)> apply, Ease ease) {
     return tween;
 }
 
-/// From what `read` gives at its start to `to`; none when the target is gone.
+/// Returns a tween that changes a value of `target` to `to`. It begins with the value that `read` returns
+/// when the tween starts. If the target is gone, the tween does nothing.
 template <typename Value, typename Read, typename Write>
-Tween Tween::Towards(Ref<Transform> target, double seconds, Value to, Read read, Write write) {
+Tween Tween::AnimateTo(Ref<Transform> target, double seconds, Value to, Read read, Write write) {
     Tween tween = Wait(seconds);
     tween.target = target;
     tween.begin = [=]() -> std::function<void(float)> {
@@ -37,16 +38,16 @@ Tween Tween::Towards(Ref<Transform> target, double seconds, Value to, Read read,
 }
 
 Tween Tween::Move(Ref<Transform> target, double seconds, Vector3 position) {
-    return Towards(target, seconds, position, &Transform::Position, &Transform::SetPosition);
+    return AnimateTo(target, seconds, position, &Transform::Position, &Transform::SetPosition);
 }
 Tween Tween::MoveLocal(Ref<Transform> target, double seconds, Vector3 position) {
-    return Towards(target, seconds, position, &Transform::LocalPosition, &Transform::SetLocalPosition);
+    return AnimateTo(target, seconds, position, &Transform::LocalPosition, &Transform::SetLocalPosition);
 }
 Tween Tween::Turn(Ref<Transform> target, double seconds, Quaternion rotation) {
-    return Towards(target, seconds, rotation, &Transform::Rotation, &Transform::SetRotation);
+    return AnimateTo(target, seconds, rotation, &Transform::Rotation, &Transform::SetRotation);
 }
 Tween Tween::TurnLocal(Ref<Transform> target, double seconds, Quaternion rotation) {
-    return Towards(target, seconds, rotation, &Transform::LocalRotation, &Transform::SetLocalRotation);
+    return AnimateTo(target, seconds, rotation, &Transform::LocalRotation, &Transform::SetLocalRotation);
 }
 
 // --- Sequence
@@ -56,7 +57,7 @@ Sequence& Sequence::Append(Tween tween) & {
     return *this;
 }
 
-Sequence& Sequence::Join(Tween tween) & {
+Sequence& Sequence::AppendParallel(Tween tween) & {
     tween.joins = !m_tweens.empty();
     return Append(std::move(tween));
 }
@@ -71,14 +72,15 @@ Sequence& Sequence::OnComplete(std::function<void()> action) & {
     return *this;
 }
 
-Sequence& Sequence::Loops(int times) & {
+Sequence& Sequence::SetLoopCount(int times) & {
     m_loops = times;
     return *this;
 }
 
 // --- Running
 
-/// One sequence at work: the group of tweens that run side by side now, and how long they have been running.
+/// A running sequence. `first` and `end`: range of the tweens that run side by side now. `group`: the
+/// functions of these tweens. `elapsed`: number of seconds since they started.
 struct TweenHandle::State {
     Sequence sequence;
     size_t first = 0, end = 0;
@@ -104,8 +106,8 @@ struct TweenHandle::State {
         while (end < All().size() && All()[end].joins);
     }
 
-    /// Moves the group on by `seconds`; gives back what is left of them once all its tweens are done, else
-    /// -1.
+    /// Advances the current group of tweens by `seconds`. Returns the rest of `seconds` if all tweens of the
+    /// group have ended, otherwise -1.
     double Advance(double seconds) {
         elapsed += seconds;
         double longest = 0;
@@ -115,7 +117,7 @@ struct TweenHandle::State {
             const bool done = elapsed >= tween.seconds;
             float part = done ? 1.0f : static_cast<float>(elapsed / tween.seconds);
             if (tween.ease == Ease::InOut) part = EaseInOut(part);
-            // One that reached its end earlier has been told so already.
+            // The function of a tween that ended in an earlier frame has been removed.
             if (group[i - first]) group[i - first](part);
             if (done) group[i - first] = nullptr;
         }
@@ -149,22 +151,23 @@ TweenHandle Tweens::Repeat(Object* owner, double delay, double period, int times
         try {
             (*calls)();
         } catch (const EmptyReferenceError&) {
-            // What it works with is gone, and it would say so for ever.
+            // An object that `action` uses has been destroyed. End the sequence, or each call would log this
+            // error.
             throw;
         } catch (const std::exception& error) {
             LogException("Repeated call", error);
         }
     };
-    Sequence rest = Sequence(owner).Append(Tween::Call(call)).Append(Tween::Wait(period)).Loops(times);
+    Sequence rest = Sequence(owner).Append(Tween::Call(call)).Append(Tween::Wait(period)).SetLoopCount(times);
     rest.m_delay = delay;
     return Start(std::move(rest));
 }
 
-void Tweens::Step() {
+void Tweens::Update() {
     const size_t count = m_running.size();
     for (size_t i = 0; i < count; ++i) {
         const std::shared_ptr<TweenHandle::State> state = m_running[i];
-        if (!Guarded("Tween", [&] { Advance(*state, m_clock.FrameTime()); })) state->running = false;
+        if (!CatchAndLog("Tween", [&] { Advance(*state, m_clock.FrameTime()); })) state->running = false;
     }
     std::erase_if(m_running, [](const auto& state) { return !state->running; });
 }
@@ -176,7 +179,8 @@ void Tweens::Advance(TweenHandle::State& state, double seconds) {
         seconds = -state.sequence.m_delay;
         state.sequence.m_delay = 0;
     }
-    // What a group leaves of the frame goes to the next one; a round without length waits for the next frame.
+    // If a group of tweens ends within the frame, the next group gets the rest of the frame's time. If a
+    // whole loop takes no time, continue in the next frame, or this would never end.
     double roundStart = seconds;
     while (state.running) {
         if (state.Abandoned()) {

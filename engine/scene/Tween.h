@@ -12,11 +12,12 @@ class Clock;
 
 enum class Ease { Linear, InOut };
 
-/// Answers for a running sequence.
+/// Refers to a running Sequence of tweens, to check or stop it.
 class TweenHandle {
 public:
     bool Running() const;
-    /// Leaves everything where it is and calls nothing. Harmless when it has ended.
+    /// Stops the sequence without calling any action. Targets stay where they are. Does nothing if the
+    /// sequence has ended.
     void Stop();
 
 private:
@@ -25,26 +26,28 @@ private:
     std::shared_ptr<State> m_state;
 };
 
-/// Moves, turns and calls over time, one after the other or side by side:
+/// A change over time, such as a move or a turn. A Sequence runs tweens one after the other or side by side:
 ///
 ///     m_walk = Tweens::Get().Start(Sequence(this)
 ///         .Append(Tween::Move(transform, seconds, target))
-///         .Join(Tween::Turn(transform, seconds, rotation))
+///         .AppendParallel(Tween::Turn(transform, seconds, rotation))
 ///         .OnComplete([this] { Arrived(); }));
 ///
-/// Steps once a frame after the tasks. A sequence ends silently with its owner or when the thing that it
-/// moves is gone. A step of no length reaches its target in the next step and completes.
+/// Tweens advance once a frame, after the tasks. Even a tween of 0 seconds completes only then, not when it's
+/// started. A sequence ends early, without its OnComplete() action, when its owner or the transform that it
+/// moves is destroyed.
 class Tween {
 public:
-    /// `apply` gets the part done, from 0 to exactly 1.
-    static Tween Over(double seconds, std::function<void(float)> apply, Ease ease = Ease::Linear);
+    /// Returns a tween that calls `apply` in every frame with its progress, from 0 to 1. The last call gets
+    /// exactly 1.
+    static Tween Animate(double seconds, std::function<void(float)> apply, Ease ease = Ease::Linear);
     static Tween Call(std::function<void()> action) {
-        return Over(0, [action = std::move(action)](float) { action(); });
+        return Animate(0, [action = std::move(action)](float) { action(); });
     }
-    static Tween Wait(double seconds) { return Over(seconds, nullptr); }
+    static Tween Wait(double seconds) { return Animate(seconds, nullptr); }
     static Tween Move(Ref<Transform> target, double seconds, Vector3 position);
     static Tween MoveLocal(Ref<Transform> target, double seconds, Vector3 position);
-    /// The short way.
+    /// The next two functions turn the target the short way round.
     static Tween Turn(Ref<Transform> target, double seconds, Quaternion rotation);
     static Tween TurnLocal(Ref<Transform> target, double seconds, Quaternion rotation);
 
@@ -54,9 +57,10 @@ private:
     friend class Tweens;
 
     template <typename Value, typename Read, typename Write>
-    static Tween Towards(Ref<Transform> target, double seconds, Value to, Read read, Write write);
+    static Tween AnimateTo(Ref<Transform> target, double seconds, Value to, Read read, Write write);
 
-    /// Makes the step's action at its start, when the starting value is known. None skips the rest silently.
+    /// Called when the tween starts, since the target's starting value is known only then. Returns the
+    /// function to call in each frame; if that is null, the tween does nothing.
     std::function<std::function<void(float)>()> begin;
     Ref<Transform> target;
     double seconds = 0;
@@ -67,25 +71,26 @@ private:
 class Sequence {
 public:
     Sequence() = default;
-    /// Ends silently with `owner`.
+    /// Creates a sequence that ends when `owner` is destroyed, without its OnComplete() action.
     explicit Sequence(Object* owner) : m_owner(owner), m_owned(owner != nullptr) {}
 
     Sequence& Append(Tween tween) &;
     Sequence&& Append(Tween tween) && { return std::move(Append(std::move(tween))); }
-    /// Runs beside the tween appended before it.
-    Sequence& Join(Tween tween) &;
-    Sequence&& Join(Tween tween) && { return std::move(Join(std::move(tween))); }
-    /// After every step, when all targets stand at their new places.
+    /// Adds a tween that runs at the same time as the one added before it.
+    Sequence& AppendParallel(Tween tween) &;
+    Sequence&& AppendParallel(Tween tween) && { return std::move(AppendParallel(std::move(tween))); }
+    /// Calls `action` in each frame, after the tweens have changed their targets. If the next tween of the
+    /// sequence begins within the frame, calls it again after that one.
     Sequence& OnStep(std::function<void()> action) &;
     Sequence&& OnStep(std::function<void()> action) && { return std::move(OnStep(std::move(action))); }
-    /// After the last tween, not when the sequence is stopped.
+    /// Calls `action` after the last tween, but not if the sequence is stopped.
     Sequence& OnComplete(std::function<void()> action) &;
     Sequence&& OnComplete(std::function<void()> action) && {
         return std::move(OnComplete(std::move(action)));
     }
-    /// Starts over this many times in all; -1 goes on for ever.
-    Sequence& Loops(int times) &;
-    Sequence&& Loops(int times) && { return std::move(Loops(times)); }
+    /// Runs the sequence this many times in all; -1 repeats it for ever.
+    Sequence& SetLoopCount(int times) &;
+    Sequence&& SetLoopCount(int times) && { return std::move(SetLoopCount(times)); }
 
 private:
     friend class TweenHandle;
@@ -107,10 +112,11 @@ public:
     static Tweens& Get();
 
     TweenHandle Start(Sequence sequence);
-    /// Calls `action` after `delay` seconds, then every `period`, `times` in all (-1 for ever).
+    /// Calls `action` after `delay` seconds, then every `period` seconds. Makes `times` calls in all, or
+    /// calls for ever if that is -1.
     TweenHandle Repeat(Object* owner, double delay, double period, int times, std::function<void()> action);
 
-    void Step();
+    void Update();
 
 private:
     static void Advance(TweenHandle::State& state, double seconds);

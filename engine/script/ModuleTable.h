@@ -10,8 +10,8 @@
 #include "engine/scene/FieldValues.h"
 #include "engine/script/ScriptType.h"
 
-// What a script module includes. A module is a shared library that is loaded while the client runs;
-// Module.cmake builds one, and this is a whole one:
+// Include this file in script modules. A script module is a shared library that the client loads at run time.
+// Module.cmake builds it. A complete module:
 //
 //     class Main {
 //     public:
@@ -21,20 +21,20 @@
 //
 //     SCRIPT_MODULE("Tea", table) {
 //         table.Add<Main>();
-//         table.Add<Kettle>().Mark("heat", Saved{});     // a component
+//         table.Add<Kettle>().Annotate("heat", Saved{});     // a component
 //     }
 //
-// It runs only in clients that were compiled against the same headers; see Mark.cmake.
+// Clients load a module only if it was compiled with the same headers as the client; see InterfaceMark.cmake.
 
 namespace engine {
 
-/// What a module brings. Filled once, when the module is loaded.
+/// The classes and services of a module. Filled once, when the module is loaded.
 class ModuleTable {
 public:
     explicit ModuleTable(std::string name) : name(std::move(name)) {}
 
-    /// Takes what the class describes: fields, operations and static operations. A component's type is
-    /// registered, and known to scene data from then on.
+    /// Adds a class with its described fields, functions and static functions. If it's a component, also
+    /// registers its type, so that scene data can name it.
     template <typename T>
     ScriptType& Add() {
         types.push_back(std::make_unique<ScriptType>(ScriptType::Of<T>()));
@@ -43,7 +43,8 @@ public:
 
     const std::string name;
     std::vector<std::unique_ptr<ScriptType>> types;
-    /// What registers the module's services, in order; the client's service registry knows their type.
+    /// The module's service fetchers, in the order of registration. Through a fetcher, other code gets one of
+    /// the module's services. The engine doesn't know the fetchers' type; the client's service registry does.
     std::vector<std::any> fetchers;
 };
 

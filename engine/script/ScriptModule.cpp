@@ -15,8 +15,8 @@
 #include "engine/scene/ComponentType.h"
 #include "engine/script/ModuleTable.h"
 
-/// Stands in the engine and in every module. It ends with the headers that they were compiled against, in
-/// short; see Mark.cmake.
+/// The interface mark of this client: a text that ends in a hash of the headers that modules can include.
+/// Each module contains the mark of the headers with which it was compiled; see InterfaceMark.cmake.
 extern "C" const char ScriptModuleMark[];
 
 namespace engine {
@@ -28,14 +28,14 @@ std::vector<std::unique_ptr<ScriptModule>>& Modules() {
     return modules;
 }
 
-void CheckSum(std::string_view bytes, std::string_view checksum) {
+void VerifyChecksum(std::string_view bytes, std::string_view checksum) {
     if (checksum.empty()) return;
     const std::string actual = ToHex(checksum.size() == 32 ? Md5(bytes) : Sha256(bytes));
     if (!EqualsIgnoringCase(actual, checksum)) throw ModuleError("The module doesn't match its checksum");
 }
 
-/// The list of a library's sections stands at the end of its file, so a file that was cut short lacks it. The
-/// linker would read on behind the end.
+/// Returns whether a library's file is complete. A truncated file lacks the table of sections, which is at
+/// the end. dlopen() would read beyond the end of such a file.
 bool IsWholeLibrary(std::string_view bytes) {
     Elf64_Ehdr header;
     if (bytes.size() < sizeof header) return false;
@@ -44,13 +44,15 @@ bool IsWholeLibrary(std::string_view bytes) {
            bytes.size() - header.e_shoff >= size_t(header.e_shnum) * header.e_shentsize;
 }
 
-/// Loading runs a library's first code, so this looks at the file itself. A module made for other headers
-/// would misread the client's objects.
+/// Throws a ModuleError if the module was compiled with other headers than this client, because such a module
+/// would misread the client's objects. Searches the file's bytes for its ScriptModuleMark, because dlopen()
+/// would already run code of the module.
 void CheckInterface(std::string_view bytes) {
     const std::string_view own = ScriptModuleMark;
     const size_t length = own.rfind(' ') + 1;
     const size_t found = bytes.find(own.substr(0, length));
-    if (!IsWholeLibrary(bytes) || found == bytes.npos) throw ModuleError("This is no script module");
+    if (!IsWholeLibrary(bytes) || found == bytes.npos)
+        throw ModuleError("The file isn't a script module, or is truncated");
     std::string_view interface = bytes.substr(found, own.size()).substr(length);
     interface = interface.substr(0, interface.find('\0'));
     if (interface != own.substr(length)) {
@@ -59,9 +61,9 @@ void CheckInterface(std::string_view bytes) {
     }
 }
 
-/// Puts the bytes into a file of its own in memory. It stays open: the linker knows a library by this path,
-/// and would take a later one under the same number for the same library.
-std::string InMemory(std::string_view bytes) {
+/// Writes the bytes to a new file in memory and returns its path. Leaves the file open, so that later modules
+/// get other paths. For the same path, dlopen() would return the library that is already loaded.
+std::string WriteMemoryFile(std::string_view bytes) {
     const int file = memfd_create("script module", MFD_CLOEXEC);
     if (file < 0) throw FileError::FromErrno(errno, "memory");
     while (!bytes.empty()) {
@@ -86,27 +88,28 @@ ScriptModule* ScriptModule::FindLoaded(const std::string& sha256) {
     const bool replaced =
         std::any_of(modules.rbegin(), same,
                     [&](const auto& later) { return later->Name() == (*same)->Name(); }) ||
-        // Another module may have brought a component of the same name since.
+        // The module is also replaced if a later one has registered a component with the name of one of its
+        // components.
         std::ranges::any_of((*same)->m_table->types, [](const auto& type) {
-            return type->Component() && ComponentType::Find(type->Name()) != type->Component();
+            return type->AsComponentType() && ComponentType::Find(type->Name()) != type->AsComponentType();
         });
     return replaced ? nullptr : same->get();
 }
 
 ScriptModule& ScriptModule::Load(std::string_view bytes, std::string_view checksum) {
-    CheckSum(bytes, checksum);
+    VerifyChecksum(bytes, checksum);
     CheckInterface(bytes);
     std::string sha256 = ToHex(Sha256(bytes));
     if (ScriptModule* loaded = FindLoaded(sha256)) return *loaded;
-    void* library = dlopen(InMemory(bytes).c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+    void* library = dlopen(WriteMemoryFile(bytes).c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
     if (!library) throw ModuleError(Format("The module can't be loaded: {0}", dlerror()));
     const auto entry = reinterpret_cast<ModuleTable* (*)()>(dlsym(library, "ScriptModule"));
-    if (!entry) throw ModuleError("This is no script module");
+    if (!entry) throw ModuleError("The file isn't a script module, or is truncated");
     Modules().push_back(std::unique_ptr<ScriptModule>(new ScriptModule(entry(), std::move(sha256))));
     return *Modules().back();
 }
 
-const std::vector<std::unique_ptr<ScriptModule>>& ScriptModule::Loaded() { return Modules(); }
+const std::vector<std::unique_ptr<ScriptModule>>& ScriptModule::LoadedModules() { return Modules(); }
 
 const ScriptType* ScriptModule::FindTypeAnywhere(std::string_view fullName) {
     for (size_t i = Modules().size(); i-- > 0;) {
@@ -118,7 +121,7 @@ const ScriptType* ScriptModule::FindTypeAnywhere(std::string_view fullName) {
 const ScriptType* ScriptModule::TypeOf(const Component& component) {
     for (const auto& module : Modules()) {
         for (const auto& type : module->m_table->types) {
-            if (type->Component() == &component.Type()) return type.get();
+            if (type->AsComponentType() == &component.Type()) return type.get();
         }
     }
     return nullptr;

@@ -13,48 +13,52 @@ namespace engine {
 
 class ModuleTable;
 
-/// Bytes that are no module for this client. The text says why.
+/// Thrown if bytes can't be loaded as a module of this client. The message says why.
 class ModuleError : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;
 };
 
-/// A library of game logic that came with content and was loaded while the client runs; see ModuleTable.h for
-/// how one is written. Stays loaded until the process ends. Main thread only.
+/// A shared library of game logic that is part of downloaded content and loaded at run time. See
+/// ModuleTable.h for how to write one. A module stays loaded until the process ends. Main thread only.
 ///
 ///     ScriptModule& module = ScriptModule::Load(files::Read(path), md5);
 ///     if (const ScriptType* main = module.FindType("Hotfix.DllMain")) main->CallStatic("Main", {platform});
 class ScriptModule {
 public:
-    /// The same bytes again give the module that is there, with its variables as they are, unless another
-    /// edition has taken its place since. With a checksum, MD5 or SHA-256 in hexadecimal, other bytes are
-    /// refused. Throws a ModuleError before any code of refused bytes runs.
+    /// Loads a module from the bytes of its file. If the same bytes were loaded before, returns the existing
+    /// module, whose variables keep their values. The bytes are only loaded again if a later module has
+    /// replaced that one, by having the same name or a component of the same name.
+    ///
+    /// `checksum` is the expected MD5 or SHA-256 in hexadecimal; empty skips this check. Throws a ModuleError
+    /// for bytes that don't match it or aren't a module for this client, before any of their code runs.
     static ScriptModule& Load(std::string_view bytes, std::string_view checksum = {});
 
-    /// In the order loaded.
-    static const std::vector<std::unique_ptr<ScriptModule>>& Loaded();
-    /// In all modules, the last loaded first; none when no module has it.
+    /// Returns all modules in the order in which they were loaded.
+    static const std::vector<std::unique_ptr<ScriptModule>>& LoadedModules();
+    /// Finds a class in all modules, beginning with the last one loaded. Returns null if no module has it.
     static const ScriptType* FindTypeAnywhere(std::string_view fullName);
-    /// The class of a component; none when it is no module's.
+    /// Returns the class of a component, or null if the component isn't from a module.
     static const ScriptType* TypeOf(const Component& component);
 
-    /// As the module calls itself, without a suffix.
+    /// Returns the name that the module gives itself, without a suffix such as ".dll".
     const std::string& Name() const;
     const ScriptType* FindType(std::string_view fullName) const;
-    /// What registers its services, in order; the client's service registry knows their type.
+    /// Returns the module's service fetchers; see ModuleTable::fetchers.
     const std::vector<std::any>& Fetchers() const;
 
 private:
     ScriptModule(ModuleTable* table, std::string sha256) : m_table(table), m_sha256(std::move(sha256)) {}
-    /// None when these bytes aren't loaded, or don't count any more.
+    /// Returns the module with this hash, or null if it isn't loaded or if a later module has replaced it;
+    /// see Load().
     static ScriptModule* FindLoaded(const std::string& sha256);
 
     ModuleTable* m_table;
     const std::string m_sha256;
 };
 
-/// Takes the description that some packages bring of a compiled library. Modules here need none, so it only
-/// logs. Answers 0.
+/// Only logs the call, and returns 0. Some downloaded packages contain metadata for compiled libraries, which
+/// this client's modules don't need.
 int RegisterLibraryMetadata(const std::string& name, std::string_view bytes);
 
 }  // namespace engine

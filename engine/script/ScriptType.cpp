@@ -25,15 +25,15 @@ const ScriptType::Member* ScriptType::FindMember(std::string_view name) const {
     return nullptr;
 }
 
-ScriptType& ScriptType::Mark(std::any mark) {
-    m_marks.Add(std::move(mark));
+ScriptType& ScriptType::Annotate(std::any mark) {
+    m_annotations.Add(std::move(mark));
     return *this;
 }
 
-ScriptType& ScriptType::Mark(std::string_view member, std::any mark) {
+ScriptType& ScriptType::Annotate(std::string_view member, std::any mark) {
     auto* found = const_cast<Member*>(FindMember(member));
-    if (!found) throw InvalidArgumentError(Format("{0} has no member {1} to mark", m_name, member));
-    found->marks.Add(std::move(mark));
+    if (!found) throw InvalidArgumentError(Format("{0} has no member {1} to annotate", m_name, member));
+    found->annotations.Add(std::move(mark));
     return *this;
 }
 

@@ -15,18 +15,19 @@ namespace engine {
 class Component;
 class ComponentType;
 
-/// The base of a module's classes that others make by name and that are no components.
+/// The base class for module classes that other code creates by name. Components don't need it.
 class ScriptObject {
 public:
     virtual ~ScriptObject() = default;
 };
 
-/// What a module says of a class or a member, for whoever looks for it: values of types that both know.
-class ScriptMarks {
+/// The marks of a class or of one of its members: annotations that the module attaches. A mark can be of any
+/// type, and other code looks it up by this type.
+class ScriptAnnotations {
 public:
     void Add(std::any mark) { m_marks.push_back(std::move(mark)); }
 
-    /// None when there is none of that type.
+    /// Returns the first mark of type T, or null if there is none.
     template <typename T>
     const T* Find() const {
         for (const std::any& mark : m_marks) {
@@ -39,58 +40,60 @@ private:
     std::vector<std::any> m_marks;
 };
 
-/// A class of a script module, as others see it who know only its name.
+/// A class of a script module, for code that knows only the class's name.
 class ScriptType {
 public:
-    /// A public field, or a property: a function without arguments beside another with "Set" before its name.
+    /// A public field or a property. A property is a pair of functions such as Heat() and SetHeat(), which
+    /// get and set a value.
     struct Member {
         std::string name;
         bool property = false;
-        ScriptMarks marks;
-        /// Both are none for what has no JSON form.
+        ScriptAnnotations annotations;
+        /// `read` and `write` are null if the member's type can't be converted from and to JSON.
         JsonData (*read)(const void* instance) = nullptr;
         void (*write)(void* instance, const JsonData& value) = nullptr;
     };
 
-    /// The full name, "Hotfix.DllMain".
+    /// Returns the full name, such as "Hotfix.DllMain".
     const std::string& Name() const { return m_name; }
-    const ScriptMarks& Marks() const { return m_marks; }
+    const ScriptAnnotations& Annotations() const { return m_annotations; }
 
-    /// For SceneObject::AddComponent(); none when the class is no component.
-    const ComponentType* Component() const { return m_component; }
-    /// A new object; none for a component and for a class of static operations.
-    std::shared_ptr<ScriptObject> Make() const { return m_make ? m_make() : nullptr; }
+    /// Returns the type to pass to SceneObject::AddComponent(), or null if the class isn't a component.
+    const ComponentType* AsComponentType() const { return m_component; }
+    /// Creates an object of a class derived from ScriptObject. Returns null for components and other classes.
+    std::shared_ptr<ScriptObject> CreateObject() const { return m_make ? m_make() : nullptr; }
 
-    /// Calls a static operation, which takes up to two whole numbers. False when there is none of that name;
-    /// throws an InvalidArgumentError when it takes another number of arguments.
+    /// Calls a static function, which can have up to two int parameters. Returns false if the class has no
+    /// such function. Throws an InvalidArgumentError if the number of arguments is wrong.
     bool CallStatic(std::string_view operation, std::initializer_list<int> arguments = {}) const;
 
-    /// Properties first, then fields.
+    /// Returns the properties, followed by the fields.
     const std::vector<Member>& Members() const { return m_members; }
     const Member* FindMember(std::string_view name) const;
 
-    // --- Of an instance of this very class. They throw an InvalidArgumentError for an unknown name.
+    // --- Access to an instance, which must be of exactly this class, not of a derived one. The functions
+    // throw an InvalidArgumentError for an unknown name.
 
     template <typename T>
     JsonData Get(const T& instance, std::string_view member) const {
-        return Read(Whole(instance), member);
+        return Read(MostDerived(instance), member);
     }
     template <typename T>
     void Set(T& instance, std::string_view member, const JsonData& value) const {
-        Write(Whole(instance), member, value);
+        Write(MostDerived(instance), member, value);
     }
-    /// An operation with one argument or none.
+    /// Calls a function of the instance, with one argument or none.
     template <typename T>
     void Call(T& instance, std::string_view operation, const JsonData& argument = {}) const {
-        Run(Whole(instance), operation, argument);
+        Run(MostDerived(instance), operation, argument);
     }
 
     // --- For modules
 
     template <typename T>
     static ScriptType Of();
-    ScriptType& Mark(std::any mark);
-    ScriptType& Mark(std::string_view member, std::any mark);
+    ScriptType& Annotate(std::any mark);
+    ScriptType& Annotate(std::string_view member, std::any mark);
 
 private:
     struct Operation {
@@ -106,7 +109,7 @@ private:
     struct Reader;
 
     template <typename T>
-    static void* Whole(T& instance) {
+    static void* MostDerived(T& instance) {
         return const_cast<void*>(dynamic_cast<const void*>(&instance));
     }
     JsonData Read(const void* instance, std::string_view member) const;
@@ -114,7 +117,7 @@ private:
     void Run(void* instance, std::string_view operation, const JsonData& argument) const;
 
     std::string m_name;
-    ScriptMarks m_marks;
+    ScriptAnnotations m_annotations;
     const ComponentType* m_component = nullptr;
     std::shared_ptr<ScriptObject> (*m_make)() = nullptr;
     std::vector<Member> m_members;

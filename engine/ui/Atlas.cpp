@@ -13,7 +13,8 @@ namespace {
 
 constexpr int FirstSize = 2048, LargestSize = 4096;
 constexpr int WhiteSide = 4;
-/// Keeps neighbours out of each other's filtered edges, also of those that text in the world has around it.
+/// Texels between two images, so that texture filtering doesn't mix them. One texel isn't enough: text on
+/// World canvases is drawn with an extra texel around each glyph.
 constexpr int Gap = 2;
 
 }  // namespace
@@ -40,7 +41,7 @@ void Atlas::Clear(int size) {
 }
 
 void Atlas::SetSize(int size) {
-    // Clear white, not clear black: else shapes would get a dark rim where texels are mixed.
+    // Transparent white: with transparent black, texture filtering would give shapes a dark rim.
     constexpr uint32_t Clear = 0x00FFFFFF;
     const auto side = static_cast<size_t>(size), before = m_texture ? static_cast<size_t>(m_size) : 0;
     std::vector<std::byte> bytes(side * side * sizeof Clear);
@@ -58,14 +59,15 @@ void Atlas::SetSize(int size) {
 
 void Atlas::Grow() {
     if (m_size < LargestSize) return SetSize(m_size * 2);
-    LogWarning("The canvas atlas is full and starts anew");
+    LogWarning("The texture atlas of the UI is full, so it is cleared and filled again");
     ++m_generation;
     Clear(LargestSize);
 }
 
 bool Atlas::FindRoom(int width, int height, AtlasCell& cell) {
     for (Shelf& shelf : m_shelves) {
-        // A much higher shelf would waste its room.
+        // A shelf is a row of images. Skip shelves that are too low or full, and those that are much too
+        // high: they would waste space.
         if (height > shelf.height || height * 4 < shelf.height * 3 || shelf.used + width > m_size) continue;
         cell = {static_cast<uint16_t>(shelf.used), static_cast<uint16_t>(shelf.y),
                 static_cast<uint16_t>(width), static_cast<uint16_t>(height)};
@@ -78,7 +80,7 @@ bool Atlas::FindRoom(int width, int height, AtlasCell& cell) {
     return FindRoom(width, height, cell);
 }
 
-AtlasCell Atlas::Place(int width, int height) {
+AtlasCell Atlas::Allocate(int width, int height) {
     AtlasCell cell;
     if (width <= 0 || height <= 0 || width > LargestSize / 2 || height > LargestSize / 2) return cell;
     const auto free = std::find_if(m_free.begin(), m_free.end(), [&](const AtlasCell& left) {
@@ -114,7 +116,7 @@ const GlyphCell& Atlas::Glyph(FontFace& face, uint32_t glyph, const GlyphLook& l
                            static_cast<uint64_t>(look.slanted) << 40};
     if (const auto found = m_glyphs.find(key); found != m_glyphs.end()) return found->second;
     const GlyphPicture picture = face.Draw(glyph, look);
-    const AtlasCell cell = Place(picture.width, picture.height);
+    const AtlasCell cell = Allocate(picture.width, picture.height);
     Write(cell, picture.coverage);
     return m_glyphs[key] = {cell, picture.left, picture.top - picture.height};
 }
@@ -122,7 +124,7 @@ const GlyphCell& Atlas::Glyph(FontFace& face, uint32_t glyph, const GlyphLook& l
 const AtlasCell& Atlas::Picture(uint64_t key, int width, int height,
                                 const std::function<void(std::span<uint8_t>)>& draw) {
     if (const auto found = m_pictures.find(key); found != m_pictures.end()) return found->second;
-    const AtlasCell cell = Place(width, height);
+    const AtlasCell cell = Allocate(width, height);
     if (cell.width > 0) {
         std::vector<uint8_t> coverage(static_cast<size_t>(width) * height);
         draw(coverage);
@@ -131,10 +133,10 @@ const AtlasCell& Atlas::Picture(uint64_t key, int width, int height,
     return m_pictures[key] = cell;
 }
 
-Atlas::SharedCell Atlas::Coloured(uint64_t key, int width, int height,
-                                  const std::function<void(std::span<Colour>)>& draw) {
+Atlas::SharedCell Atlas::ColourPicture(uint64_t key, int width, int height,
+                                       const std::function<void(std::span<Colour>)>& draw) {
     if (SharedCell known = m_coloured[key].lock()) return known;
-    const AtlasCell cell = Place(width, height);
+    const AtlasCell cell = Allocate(width, height);
     m_pixels.resize(static_cast<size_t>(cell.width) * cell.height);
     if (cell.width > 0) {
         draw(m_pixels);
@@ -144,7 +146,7 @@ Atlas::SharedCell Atlas::Coloured(uint64_t key, int width, int height,
         const std::unique_ptr<const AtlasCell> left(last);
         if (generation != m_generation) return;
         if (left->width > 0) m_free.push_back(*left);
-        // Another one may have its key by now.
+        // Erase the key only if no newer image uses it.
         const auto known = m_coloured.find(key);
         if (known != m_coloured.end() && known->second.expired()) m_coloured.erase(known);
     };

@@ -17,7 +17,7 @@ class Texture;
 
 namespace engine::ui {
 
-/// A place in the atlas, in texels from the lower left.
+/// A rectangle of the atlas, in texels from the lower left corner.
 struct AtlasCell {
     uint16_t x = 0, y = 0, width = 0, height = 0;
 
@@ -27,36 +27,41 @@ struct AtlasCell {
     }
 };
 
-/// Where a glyph's picture is, and how it lies to the pen: from there to its lower left corner, in pixels.
+/// A glyph in the atlas. `left` and `bottom`: offset from the pen position to the lower left corner of the
+/// glyph's image, in pixels.
 struct GlyphCell {
     AtlasCell cell;
     int left = 0, bottom = 0;
 };
 
-/// The one texture that holds all glyphs and theme shapes, each drawn for the very size at which it is shown.
-/// So text is sharp at every scale, and a window that mixes text, buttons and cards takes one draw.
+/// The texture that all canvases share. It holds glyphs, theme shapes and portraits, each rasterised at the
+/// size at which it's shown. So text is sharp at every scale, and a window that mixes text, buttons and cards
+/// takes a single draw call.
 ///
-/// The texture grows as needed. When even the largest is full, all is thrown away and drawn anew as widgets
-/// ask for it; Generation() tells them to.
+/// The texture grows as needed. When the largest size is full, everything is removed and Generation()
+/// increases: widgets must then ask for their images again.
 class Atlas {
 public:
     static Atlas& Shared();
 
     const GlyphCell& Glyph(FontFace& face, uint32_t glyph, const GlyphLook& look);
-    /// The picture under `key`, drawn by `draw` when there is none yet: coverage 0 to 255, rows from the top.
+    /// Returns the cell of the image with this key. If the atlas doesn't have the image yet, calls `draw` to
+    /// fill in its coverage: from 0 to 255, rows from top to bottom.
     const AtlasCell& Picture(uint64_t key, int width, int height,
                              const std::function<void(std::span<uint8_t>)>& draw);
 
     using SharedCell = std::shared_ptr<const AtlasCell>;
-    /// A picture in colour, row by row from the bottom. Its room is free again once nobody holds the cell.
-    SharedCell Coloured(uint64_t key, int width, int height,
-                        const std::function<void(std::span<Colour>)>& draw);
+    /// Like Picture(), but for images in colour; `draw` fills the rows from bottom to top. The image's space
+    /// is reused once all copies of the returned pointer are gone.
+    SharedCell ColourPicture(uint64_t key, int width, int height,
+                             const std::function<void(std::span<Colour>)>& draw);
 
-    /// The opacity is the coverage, and all is white but pictures in colour.
+    /// Returns the atlas texture. Alpha is the coverage. All texels are white, except those of images in
+    /// colour.
     const Asset<engine::Texture>& Texture() const { return m_texture; }
-    /// Texels along each side.
+    /// Returns the width of the texture in texels, which is also its height.
     float Size() const { return static_cast<float>(m_size); }
-    /// Coordinates of a fully opaque point.
+    /// Returns the texture coordinates of an opaque white point, from 0 to 1.
     Vector2 WhiteTexel() const { return {2 / Size(), 2 / Size()}; }
     uint32_t Generation() const { return m_generation; }
 
@@ -70,16 +75,16 @@ private:
             return std::hash<uint64_t>()(key.glyph * 0x9E3779B97F4A7C15ull ^ key.look);
         }
     };
-    /// A row of pictures of about the same height.
+    /// A row of images of about the same height.
     struct Shelf {
         int y, height, used;
     };
 
     Atlas();
     void Clear(int size);
-    /// What is there keeps its place, in texels.
+    /// Replaces the texture by one of this size. Existing images stay at the same texels.
     void SetSize(int size);
-    AtlasCell Place(int width, int height);
+    AtlasCell Allocate(int width, int height);
     bool FindRoom(int width, int height, AtlasCell& cell);
     void Write(const AtlasCell& cell, std::span<const uint8_t> coverage);
     void Grow();
@@ -91,7 +96,7 @@ private:
     std::unordered_map<GlyphKey, GlyphCell, GlyphHash> m_glyphs;
     std::unordered_map<uint64_t, AtlasCell> m_pictures;
     std::unordered_map<uint64_t, std::weak_ptr<const AtlasCell>> m_coloured;
-    /// Where pictures in colour were.
+    /// Free cells that images in colour have left behind. The next image of the same size gets one of them.
     std::vector<AtlasCell> m_free;
     std::vector<Colour> m_pixels;
 };

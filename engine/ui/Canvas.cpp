@@ -12,7 +12,7 @@ namespace engine::ui {
 
 namespace {
 
-std::vector<Canvas*>& EnabledOnes() {
+std::vector<Canvas*>& EnabledCanvases() {
     static std::vector<Canvas*> canvases;
     return canvases;
 }
@@ -29,28 +29,30 @@ Canvas::Canvas()
 Canvas::~Canvas() = default;
 
 void Canvas::OnPrepare() {
-    // What is above may not be enabled yet.
+    // Don't fit a canvas to the screen if it will be nested in another one. FindOuter() can't tell that yet,
+    // because it only finds enabled canvases.
     const SceneObject* parent = Owner().Parent();
     if (!parent || !parent->GetComponentAbove<Canvas>()) FitScreen();
 }
 
 void Canvas::OnJoin() {
-    // First, since it throws without a rectangle: each frame fits all canvases that are known.
+    // Call the base class first: it throws if the object has no RectangleTransform. Such a canvas must not
+    // get into the list, since each frame calls FitScreen() for all canvases there.
     CanvasPart::OnJoin();
-    EnabledOnes().push_back(this);
+    EnabledCanvases().push_back(this);
     FitScreen();
 }
 
 void Canvas::OnLeave() {
-    std::erase(EnabledOnes(), this);
+    std::erase(EnabledCanvases(), this);
     m_sheets->Hide();
     CanvasPart::OnLeave();
-    NoteOrder();
+    InvalidateOrder();
 }
 
-// --- Canvases and their parts
+// --- Outer and nested canvases
 
-Canvas* Canvas::On(const SceneObject& object) {
+Canvas* Canvas::FindOn(const SceneObject& object) {
     const RectangleTransform* rectangle = RectangleTransform::Of(object);
     if (!rectangle) return nullptr;
     for (CanvasPart* part : rectangle->Parts()) {
@@ -59,31 +61,33 @@ Canvas* Canvas::On(const SceneObject& object) {
     return nullptr;
 }
 
-Canvas* Canvas::Above(const SceneObject* object) {
+Canvas* Canvas::FindAbove(const SceneObject* object) {
     for (; object; object = object->Parent()) {
-        if (Canvas* canvas = On(*object)) return canvas;
+        if (Canvas* canvas = FindOn(*object)) return canvas;
     }
     return nullptr;
 }
 
-Canvas* Canvas::FindOuter() const { return mode == CanvasMode::World ? nullptr : Above(Owner().Parent()); }
+Canvas* Canvas::FindOuter() const {
+    return mode == CanvasMode::World ? nullptr : FindAbove(Owner().Parent());
+}
 
-Canvas& Canvas::Surface() const {
+Canvas& Canvas::Root() const {
     const Canvas* canvas = this;
     while (canvas->DrawnBy()) canvas = canvas->DrawnBy();
     return const_cast<Canvas&>(*canvas);
 }
 
-const std::vector<Canvas*>& Canvas::Enabled() { return EnabledOnes(); }
+const std::vector<Canvas*>& Canvas::AllEnabled() { return EnabledCanvases(); }
 
-void Canvas::NoteOrder() { g_orderKnown = false; }
+void Canvas::InvalidateOrder() { g_orderKnown = false; }
 
-const std::vector<Canvas*>& Canvas::All() {
+const std::vector<Canvas*>& Canvas::Roots() {
     static std::vector<Canvas*> canvases;
     if (g_orderKnown) return canvases;
     g_orderKnown = true;
     canvases.clear();
-    for (Canvas* canvas : EnabledOnes()) {
+    for (Canvas* canvas : EnabledCanvases()) {
         if (!canvas->DrawnBy()) canvases.push_back(canvas);
     }
     std::stable_sort(canvases.begin(), canvases.end(),
@@ -98,14 +102,14 @@ void Canvas::SetMode(CanvasMode value) {
     mode = value;
     m_sheets->Hide();
     if (!ActiveAndEnabled()) return;
-    CanvasDrawing::Settle(*this);
-    m_drawing->MarkAll();
+    CanvasDrawing::Reinsert(*this);
+    m_drawing->InvalidateAll();
     FitScreen();
 }
 
 void Canvas::SetSortingOrder(int order) {
     sortingOrder = order;
-    NoteOrder();
+    InvalidateOrder();
 }
 
 void Canvas::SetScaleFactor(float factor) {
@@ -114,7 +118,7 @@ void Canvas::SetScaleFactor(float factor) {
 }
 
 Camera* Canvas::EventCamera() const {
-    const Canvas& surface = Surface();
+    const Canvas& surface = Root();
     if (surface.mode == CanvasMode::ScreenOverlay) return nullptr;
     return surface.camera ? surface.camera.Get() : Camera::Main().Get();
 }
@@ -133,7 +137,8 @@ void Canvas::FitScreen() {
     Vector3 position{screen.x / 2, screen.y / 2, 0};
     Quaternion rotation;
     if (eye) {
-        // In front of the camera a unit is as large as it looks on the screen.
+        // Scale the canvas so that one unit covers `scaleFactor` pixels at the distance `planeDistance` from
+        // the camera.
         const float height = 2 * planeDistance * std::tan(eye->fieldOfView * DegreesToRadians / 2);
         scale *= height / screen.y;
         rotation = eye->Transform().Rotation();
@@ -151,7 +156,7 @@ float CanvasScaler::FactorFor(Vector2 screen) const {
     const float wide = screen.x / std::max(referenceResolution.x, 1.0f);
     const float high = screen.y / std::max(referenceResolution.y, 1.0f);
     if (match == ScreenMatch::Expand) return std::min(wide, high);
-    // Halfway between twice and half as large lies the same size, so the mean is one of powers.
+    // Average the logarithms, so that half size and double size average to the original size.
     return std::exp2(std::log2(wide) * (1 - weight) + std::log2(high) * weight);
 }
 

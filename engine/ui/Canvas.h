@@ -15,62 +15,68 @@ class CanvasDrawing;
 
 BOOST_DEFINE_ENUM_CLASS(CanvasMode, ScreenOverlay, ScreenCamera, World)
 
-/// The surface that widgets are drawn on: over the screen, in front of one camera, or as a thing in the
-/// world.
+/// The surface that widgets are drawn on. It covers the screen, stands in front of one camera, or is an
+/// object in the world; see CanvasMode.
 ///
-/// On the screen the canvas places and scales its own object; a unit is a pixel unless a CanvasScaler stands
-/// beside it. In the world the object stands where it was put.
+/// On the screen and in front of a camera, the canvas sets the position and scale of its own object. One unit
+/// is then one pixel, unless the object also has a CanvasScaler. In the world, the object stays where it was
+/// put.
 ///
-/// A canvas keeps a list of what it draws, and moves as a whole. One below another is part of it: it is drawn
-/// at its place in the order, and has the other one's mode, scale and camera. What changes on either leaves
-/// the other alone, so a window with many widgets, or a part that changes often, is worth a canvas.
+/// A canvas below another one in the hierarchy is nested: it's drawn as part of the outer canvas, at its
+/// place among the other widgets, and uses the outer canvas's mode, scale and camera. Each canvas caches its
+/// own meshes, so a change in one doesn't rebuild the other. Put a window with many widgets, or a part that
+/// changes often, on a canvas of its own.
 ///
-/// One in the world always stands for itself, wherever it hangs: nearer ones lie over farther ones, and a
-/// name above somebody's head costs next to nothing while it walks.
+/// World canvases are never nested, wherever they are in the hierarchy. Nearer World canvases are drawn over
+/// farther ones. Moving a World canvas costs next to nothing, so names can follow walking players.
 class Canvas : public CanvasPart {
 public:
     Canvas();
     ~Canvas() override;
 
-    /// The one on this object itself, and the nearest on it or above it; none when there is none.
-    static Canvas* On(const SceneObject& object);
-    static Canvas* Above(const SceneObject* object);
-    /// The canvas that this one is part of in the end; itself when it stands alone.
-    Canvas& Surface() const;
+    /// Returns the canvas on this object; null if there is none.
+    static Canvas* FindOn(const SceneObject& object);
+    /// Returns the nearest canvas on this object or above it; null if there is none.
+    static Canvas* FindAbove(const SceneObject* object);
+    /// Returns the outermost canvas that this one is nested in; the canvas itself if it isn't nested.
+    Canvas& Root() const;
 
-    CanvasMode Mode() const { return Surface().mode; }
+    CanvasMode Mode() const { return Root().mode; }
     void SetMode(CanvasMode value);
-    /// Among those that stand alone: higher ones draw over lower ones. A part of another canvas has its place
-    /// by the order of siblings.
+    /// Overlays with a higher order are drawn over those with a lower one. Other canvases are sorted by their
+    /// distance from the camera, and nested ones by their place in the hierarchy.
     int SortingOrder() const { return sortingOrder; }
     void SetSortingOrder(int order);
 
-    /// Whose picture a ScreenCamera canvas belongs to, and whose pointers reach a World canvas. None is the
-    /// main one.
+    /// The camera that shows a ScreenCamera canvas, or through which pointers reach a World canvas. Null
+    /// means the main camera.
     Ref<Camera> camera;
-    /// Of a ScreenCamera canvas from its camera.
+    /// Distance of a ScreenCamera canvas from its camera, in metres.
     float planeDistance = 10;
 
-    /// Pixels to a unit. Written by a CanvasScaler where there is one.
-    float ScaleFactor() const { return Surface().scaleFactor; }
+    /// Pixels per canvas unit. A CanvasScaler on the same object overwrites this in every frame.
+    float ScaleFactor() const { return Root().scaleFactor; }
     void SetScaleFactor(float factor);
-    /// The camera that screen positions on this canvas go through; none for an overlay.
+    /// Returns the camera that converts between screen positions and this canvas; null for an overlay.
     Camera* EventCamera() const;
 
-    /// Enabled canvases that aren't part of another one, in drawing order. Good until one comes, goes or gets
-    /// another order.
-    static const std::vector<Canvas*>& All();
+    /// Returns all enabled canvases that aren't nested, sorted by SortingOrder(). The list is valid until a
+    /// canvas is enabled, disabled, nested or gets another order.
+    static const std::vector<Canvas*>& Roots();
 
-    /// Fits the object to the screen, for the modes that do so. Runs by itself before each layout.
+    /// Fits the canvas to the screen or to its camera's view. Does nothing for World canvases and nested
+    /// ones. Runs automatically before each layout.
     void FitScreen();
     CanvasDrawing& Drawing() const { return *m_drawing; }
-    /// What cameras or the screen show of it, and of all that are part of it.
+    /// Returns the meshes to draw for this canvas, including those of the canvases nested in it.
     SheetStack& Sheets() const { return *m_sheets; }
-    /// All enabled ones, parts of others too.
-    static const std::vector<Canvas*>& Enabled();
-    /// Whether it is drawn by another one, or its order, has changed.
-    static void NoteOrder();
-    /// The canvas above that this one would be part of.
+    /// Returns all enabled canvases, including nested ones.
+    static const std::vector<Canvas*>& AllEnabled();
+    /// Makes Roots() collect and sort the canvases again. Call this when a canvas gets another sorting order,
+    /// becomes nested, or is no longer nested.
+    static void InvalidateOrder();
+    /// Returns the canvas that this one must be nested in: the nearest one above it. Null if there is none,
+    /// and for World canvases.
     Canvas* FindOuter() const;
 
     BOOST_DESCRIBE_CLASS(Canvas, (CanvasPart), (camera, planeDistance), (), (mode, sortingOrder, scaleFactor))
@@ -90,13 +96,14 @@ private:
 
 BOOST_DEFINE_ENUM_CLASS(ScreenMatch, WidthOrHeight, Expand)
 
-/// Scales a canvas so that what was made for one resolution fits every screen.
+/// Scales the canvas on the same object, so that windows made for one resolution fit every screen.
 class CanvasScaler : public Component {
 public:
     Vector2 referenceResolution{2208, 1242};
-    /// Expand shows at least the whole reference rectangle.
+    /// Expand: the whole `referenceResolution` fits on the screen. WidthOrHeight: see `weight`.
     ScreenMatch match = ScreenMatch::Expand;
-    /// For WidthOrHeight: 0 keeps the reference width, 1 its height.
+    /// Only for WidthOrHeight: 0 fits the reference width to the screen, 1 the reference height. Values in
+    /// between are a compromise.
     float weight = 0;
 
     float FactorFor(Vector2 screen) const;

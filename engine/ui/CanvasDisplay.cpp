@@ -13,10 +13,11 @@ namespace engine::ui {
 
 namespace {
 
-/// What a canvas lies on: things may hide one in the world only.
-enum Ground { World, Front, Screen };
+/// How a canvas is drawn: in the world, where objects can hide it; in the world, but over all objects; or on
+/// the screen.
+enum DrawMode { World, Front, Screen };
 
-Ground GroundOf(const Canvas& canvas) {
+DrawMode DrawModeOf(const Canvas& canvas) {
     if (canvas.Mode() == CanvasMode::ScreenOverlay) return Screen;
     return canvas.Sheets().inFront ? Front : World;
 }
@@ -25,25 +26,29 @@ const Asset<Texture>& TextureOf(const CanvasChunk& chunk) {
     return chunk.texture ? chunk.texture : Atlas::Shared().Texture();
 }
 
-/// Of a texture that was destroyed: there is nothing left to show.
-bool IsGone(const CanvasChunk& chunk) { return !chunk.texture && !(chunk.texture == Asset<Texture>()); }
+/// Returns whether the chunk's texture has been destroyed. Such a chunk can't be drawn any more.
+bool IsTextureDestroyed(const CanvasChunk& chunk) {
+    return !chunk.texture && !(chunk.texture == Asset<Texture>());
+}
 
-const Asset<Material>& MaterialFor(CanvasChunk& chunk, Ground ground) {
-    // What the atlas holds looks alike on all canvases.
+const Asset<Material>& MaterialFor(CanvasChunk& chunk, DrawMode mode) {
+    // Chunks that use the atlas don't need a material of their own: on all canvases, they share one for each
+    // DrawMode.
     static Asset<Material>* const plain = new Asset<Material>[3];
-    Asset<Material>& own = chunk.texture ? chunk.looks[ground] : plain[ground];
+    Asset<Material>& own = chunk.texture ? chunk.defaultMaterials[mode] : plain[mode];
     Asset<Material>& material = chunk.material ? chunk.material : own;
     if (!material) {
         constexpr int Always = 8;
         material = Asset<Material>::Make(Shader::Find("Canvas"), "Canvas");
-        if (ground == Screen) material->EnableKeyword("_OVERLAY");
-        if (ground != World) material->SetInteger("_ZTest", Always);
+        if (mode == Screen) material->EnableKeyword("_OVERLAY");
+        if (mode != World) material->SetInteger("_ZTest", Always);
     }
     if (!(material->MainTexture() == TextureOf(chunk))) material->SetMainTexture(TextureOf(chunk));
     return material;
 }
 
-/// Room for some more vertices than there are, so that a text that grows a little needs no new buffers.
+/// Copies the vertices to the mesh, padded to a multiple of 256. A text that grows a little then needs no new
+/// buffers.
 void SetVertices(Mesh& mesh, const std::vector<CanvasVertex>& vertices) {
     static std::vector<CanvasVertex>& padded = *new std::vector<CanvasVertex>;
     constexpr size_t Step = 256;
@@ -58,30 +63,30 @@ void SetVertices(Mesh& mesh, const std::vector<CanvasVertex>& vertices) {
     mesh.SetStream(0, std::as_bytes(std::span(padded)));
 }
 
-void AddSheets(const Canvas& canvas, Ground ground, std::vector<SheetStack::Sheet>& sheets) {
+void AddSheets(const Canvas& canvas, DrawMode mode, std::vector<SheetStack::Sheet>& sheets) {
     for (const std::unique_ptr<CanvasChunk>& chunk : canvas.Drawing().Chunks()) {
-        if (chunk->inner) AddSheets(*chunk->inner, ground, sheets);
-        if (chunk->inner || chunk->mesh.Empty() || IsGone(*chunk)) continue;
-        if (!chunk->shown) chunk->shown = Asset<Mesh>::Make("Canvas");
-        if (chunk->shownVersion != chunk->version) {
-            SetVertices(*chunk->shown, chunk->mesh.vertices);
-            chunk->shown->SetTriangles(chunk->mesh.indices);
-            chunk->shownVersion = chunk->version;
+        if (chunk->nestedCanvas) AddSheets(*chunk->nestedCanvas, mode, sheets);
+        if (chunk->nestedCanvas || chunk->mesh.Empty() || IsTextureDestroyed(*chunk)) continue;
+        if (!chunk->gpuMesh) chunk->gpuMesh = Asset<Mesh>::Make("Canvas");
+        if (chunk->gpuVersion != chunk->version) {
+            SetVertices(*chunk->gpuMesh, chunk->mesh.vertices);
+            chunk->gpuMesh->SetTriangles(chunk->mesh.indices);
+            chunk->gpuVersion = chunk->version;
         }
-        sheets.push_back({chunk->shown, MaterialFor(*chunk, ground), &canvas.Rectangle()});
+        sheets.push_back({chunk->gpuMesh, MaterialFor(*chunk, mode), &canvas.Rectangle()});
     }
 }
 
 }  // namespace
 
-void CanvasDisplay::Refresh(Canvas& canvas) {
-    const Ground ground = GroundOf(canvas);
-    const bool moved = std::exchange(canvas.Drawing().ground, ground) != ground;
+void CanvasDisplay::UploadMeshes(Canvas& canvas) {
+    const DrawMode mode = DrawModeOf(canvas);
+    const bool moved = std::exchange(canvas.Drawing().drawMode, mode) != mode;
     if (!canvas.Drawing().TakeChange() && !moved) return;
     SheetStack& stack = canvas.Sheets();
     stack.sheets.clear();
-    AddSheets(canvas, ground, stack.sheets);
-    if (ground != Screen) stack.Show(canvas.Rectangle());
+    AddSheets(canvas, mode, stack.sheets);
+    if (mode != Screen) stack.Show(canvas.Rectangle());
 }
 
 void CanvasDisplay::DrawOverlays(const TargetHandle& target) {
@@ -90,9 +95,9 @@ void CanvasDisplay::DrawOverlays(const TargetHandle& target) {
     commands.Reset();
     commands.SetTarget(target);
     commands.SetGlobalVector("_PixelsToClip", {2 / screen.x, 2 / screen.y, 0, 0});
-    for (Canvas* canvas : Canvas::All()) {
+    for (Canvas* canvas : Canvas::Roots()) {
         if (canvas->Mode() != CanvasMode::ScreenOverlay) continue;
-        Refresh(*canvas);
+        UploadMeshes(*canvas);
         for (const SheetStack::Sheet& sheet : canvas->Sheets().sheets) {
             if (sheet.place) commands.DrawMesh(sheet.mesh, sheet.place->WorldMatrix(), sheet.material);
         }

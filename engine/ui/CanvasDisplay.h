@@ -5,13 +5,13 @@
 
 namespace engine::ui {
 
-/// Hands canvases to the drawing half of the engine: overlays are drawn over the finished picture, all others
-/// stand among the things that cameras see.
+/// Passes canvases to the renderer. Overlays are drawn over the finished frame. All other canvases are drawn
+/// by the cameras that see them, like objects in the world.
 class CanvasDisplay {
 public:
-    /// Brings what is shown of a canvas that stands alone up to date.
-    static void Refresh(Canvas& canvas);
-    /// All overlays, onto the screen or a picture of it in any size.
+    /// Updates the meshes of a canvas and of all canvases nested in it. Don't call this for a nested canvas.
+    static void UploadMeshes(Canvas& canvas);
+    /// Draws all overlays to the screen or to a texture. They are scaled to the size of the texture.
     static void DrawOverlays(const TargetHandle& target);
 };
 

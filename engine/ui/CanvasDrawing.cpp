@@ -22,7 +22,7 @@ Rectangle Intersection(const Rectangle& a, const Rectangle& b) {
             std::max(0.0f, std::min(a.Top(), b.Top()) - y)};
 }
 
-/// One without width holds nothing yet.
+/// Enlarges `whole` so that it contains `part`. A `whole` without width counts as empty and becomes `part`.
 void Extend(Rectangle& whole, const Rectangle& part) {
     if (whole.width <= 0) {
         whole = part;
@@ -32,9 +32,9 @@ void Extend(Rectangle& whole, const Rectangle& part) {
     whole = {x, y, std::max(whole.Right(), part.Right()) - x, std::max(whole.Top(), part.Top()) - y};
 }
 
-/// The upright rectangle around a moved one.
-Rectangle Around(const Rectangle& rect, const Matrix& place) {
-    const Vector3 centre = place.Point({rect.x + rect.width / 2, rect.y + rect.height / 2, 0});
+/// Returns the axis-aligned rectangle around `rect` after `place` has transformed it.
+Rectangle TransformedBounds(const Rectangle& rect, const Matrix& place) {
+    const Vector3 centre = place.TransformPoint({rect.x + rect.width / 2, rect.y + rect.height / 2, 0});
     const float halfWidth = (std::abs(place.m[0]) * rect.width + std::abs(place.m[4]) * rect.height) / 2;
     const float halfHeight = (std::abs(place.m[1]) * rect.width + std::abs(place.m[5]) * rect.height) / 2;
     return {centre.x - halfWidth, centre.y - halfHeight, 2 * halfWidth, 2 * halfHeight};
@@ -45,8 +45,8 @@ VertexBuilder& Scratch() {
     return builder;
 }
 
-/// How long a unit along x becomes.
-float Stretch(const Matrix& place) { return Vector3{place.m[0], place.m[1], place.m[2]}.Length(); }
+/// Returns how much the matrix scales lengths along the x axis.
+float HorizontalScale(const Matrix& place) { return Vector3{place.m[0], place.m[1], place.m[2]}.Length(); }
 
 uint32_t Multiply(uint32_t colour, Colour tint) {
     const Colour c = UnpackColour(colour);
@@ -57,47 +57,49 @@ uint32_t Multiply(uint32_t colour, Colour tint) {
 
 uint64_t CanvasDrawing::BuildCount() { return g_buildCount; }
 
-void CanvasDrawing::MarkAll() {
+void CanvasDrawing::InvalidateAll() {
     m_stale = true;
     for (const std::unique_ptr<CanvasChunk>& chunk : m_chunks) chunk->stale = true;
 }
 
-void CanvasDrawing::Refill() {
+void CanvasDrawing::RebuildWidgets() {
     for (const std::unique_ptr<CanvasChunk>& chunk : m_chunks) {
-        for (CanvasRenderer* renderer : chunk->renderers) renderer->Refill();
+        for (CanvasRenderer* renderer : chunk->renderers) renderer->RebuildMesh();
     }
 }
 
 // --- Meshes
 
 void CanvasDrawing::Update() {
-    // Texture coordinates count in parts of the atlas, which may just have grown.
+    // Rebuild all meshes when the atlas has grown, because their texture coordinates are fractions of its
+    // size.
     const float atlas = Atlas::Shared().Size();
-    if (m_atlasSize != atlas) MarkAll();
+    if (m_atlasSize != atlas) InvalidateAll();
     m_atlasSize = atlas;
     if (!m_stale) return;
     m_stale = false;
-    if (m_uneven) Deal();
+    if (m_uneven) Rebalance();
     for (const std::unique_ptr<CanvasChunk>& chunk : m_chunks) {
         if (chunk->stale) Build(*chunk);
     }
-    m_canvas.Surface().Drawing().m_changed = true;
+    m_canvas.Root().Drawing().m_changed = true;
 }
 
 void CanvasDrawing::Build(CanvasChunk& chunk) {
     chunk.stale = false;
-    if (chunk.inner) return;
+    if (chunk.nestedCanvas) return;
     ++g_buildCount;
     ++chunk.version;
-    chunk.bounds = chunk.touched = {};
-    // Neighbours mostly lie in the same clip.
+    chunk.bounds = chunk.hitBounds = {};
+    // Calculate the clip rectangle only when the clip changes: neighbouring widgets mostly share one.
     Clip* clip = nullptr;
     Rectangle inside = Everything;
     for (CanvasRenderer* renderer : chunk.renderers) {
-        if (Clip* above = ClipAbove(*renderer); above != clip) inside = Inside(clip = above);
+        if (Clip* above = ClipAbove(*renderer); above != clip) inside = ClipRectangle(clip = above);
         Append(chunk, *renderer, inside);
     }
-    // Put together where all chunks are, so that each takes just the memory that it needs.
+    // The chunk was built in Scratch(), a buffer that all chunks share. Copy the result, so that the chunk's
+    // own mesh takes only as much memory as it needs.
     m_uneven |= chunk.renderers.size() > 1 && Scratch().VertexCount() > 2 * MostVertices;
     Scratch().FillMesh(chunk.mesh);
     Scratch().Clear();
@@ -106,29 +108,32 @@ void CanvasDrawing::Build(CanvasChunk& chunk) {
 void CanvasDrawing::Append(CanvasChunk& chunk, CanvasRenderer& renderer, const Rectangle& clip) {
     const RectangleTransform& rectangle = renderer.Rectangle();
     Matrix place;
-    Combine(ToCanvas(), rectangle.WorldMatrix(), place);
-    Extend(chunk.touched, Around(rectangle.Rect(), place));
-    // One that leaves the canvas's plane is seen elsewhere than over its place.
+    Combine(WorldToCanvas(), rectangle.WorldMatrix(), place);
+    Extend(chunk.hitBounds, TransformedBounds(rectangle.Rect(), place));
+    // A widget that sticks out of the canvas's plane can appear over any part of the canvas, depending on the
+    // camera's position. So pointers must always test this chunk.
     if (std::abs(place.m[2]) + std::abs(place.m[6]) + std::abs(place.m[14]) > 1e-3f)
-        chunk.touched = Everything;
-    // What a tiny window had no room for comes back.
-    if (renderer.m_mesh.Empty()) return CheckScale(renderer);
+        chunk.hitBounds = Everything;
+    // Perhaps the mesh is empty just because the widget was too small on the screen to show anything. If the
+    // widget is larger now, UpdateRendererDensity() makes it build its mesh again.
+    if (renderer.m_mesh.Empty()) return UpdateRendererDensity(renderer);
     if (renderer.m_snaps) {
-        const Vector2 position = Snapped({place.m[12], place.m[13]});
+        const Vector2 position = SnapToPixel({place.m[12], place.m[13]});
         place.m[12] = position.x;
         place.m[13] = position.y;
     }
-    const Rectangle bounds = Around(renderer.m_bounds, place);
+    const Rectangle bounds = TransformedBounds(renderer.m_bounds, place);
     Extend(chunk.bounds, bounds);
     const bool outside = bounds.x >= clip.Right() || bounds.y >= clip.Top() || bounds.Right() <= clip.x ||
                          bounds.Top() <= clip.y;
     Colour tint = renderer.m_tint;
     for (CanvasGroup* group = GroupAbove(renderer); group; group = GroupAbove(*group))
         tint.a *= group->Alpha();
-    // Some are there only for pointers.
+    // Don't draw widgets that are clipped away or completely transparent. Some are only there to catch
+    // pointers.
     const auto isClear = [](const CanvasVertex& vertex) { return vertex.colour >> 24 == 0; };
     if (outside || tint.a <= 0 || std::ranges::all_of(renderer.m_mesh.vertices, isClear)) return;
-    CheckScale(renderer);
+    UpdateRendererDensity(renderer);
     CanvasMesh& mesh = Scratch().Mesh();
     const auto first = static_cast<uint32_t>(mesh.vertices.size());
     const bool plain = !renderer.m_atlas && !renderer.m_texture;
@@ -136,7 +141,7 @@ void CanvasDrawing::Append(CanvasChunk& chunk, CanvasRenderer& renderer, const R
     const float texel = renderer.m_atlas ? 1 / Atlas::Shared().Size() : 1;
     const bool tinted = !(tint == Colour::White());
     for (CanvasVertex vertex : renderer.m_mesh.vertices) {
-        vertex.position = place.Point(vertex.position);
+        vertex.position = place.TransformPoint(vertex.position);
         if (tinted) vertex.colour = Multiply(vertex.colour, tint);
         vertex.uv = plain ? white : vertex.uv * texel;
         mesh.vertices.push_back(vertex);
@@ -150,7 +155,7 @@ void CanvasDrawing::Append(CanvasChunk& chunk, CanvasRenderer& renderer, const R
     }
 }
 
-const Matrix& CanvasDrawing::ToCanvas() {
+const Matrix& CanvasDrawing::WorldToCanvas() {
     const RectangleTransform& own = m_canvas.Rectangle();
     const Matrix& place = own.WorldMatrix();
     if (m_toCanvasVersion != own.Version()) m_toCanvas = place.Inverse();
@@ -158,14 +163,14 @@ const Matrix& CanvasDrawing::ToCanvas() {
     return m_toCanvas;
 }
 
-Rectangle CanvasDrawing::ClipOf(CanvasRenderer& renderer) { return Inside(ClipAbove(renderer)); }
+Rectangle CanvasDrawing::ClipOf(CanvasRenderer& renderer) { return ClipRectangle(ClipAbove(renderer)); }
 
-Rectangle CanvasDrawing::Inside(Clip* clip) {
+Rectangle CanvasDrawing::ClipRectangle(Clip* clip) {
     Rectangle cut = Everything;
     for (; clip; clip = ClipAbove(*clip)) {
         Matrix place;
-        Combine(ToCanvas(), clip->Rectangle().WorldMatrix(), place);
-        cut = Intersection(cut, Around(clip->Rectangle().Rect(), place));
+        Combine(WorldToCanvas(), clip->Rectangle().WorldMatrix(), place);
+        cut = Intersection(cut, TransformedBounds(clip->Rectangle().Rect(), place));
     }
     return cut;
 }
@@ -177,50 +182,52 @@ bool CanvasDrawing::BlocksPointers(CanvasRenderer& renderer) {
     return true;
 }
 
-// --- Pixels
+// --- Resolution and pixel grid
 
-void CanvasDrawing::Watch() {
+void CanvasDrawing::CheckDensity() {
     if (m_canvas.Mode() == CanvasMode::World)
-        WatchEye();
+        CheckWorldDensity();
     else
-        WatchScreen();
+        CheckScreenDensity();
 }
 
-/// The next place on the canvas that is a whole pixel of the screen.
-Vector2 CanvasDrawing::Snapped(Vector2 position) const {
+/// Returns the nearest position on the canvas that lies on a whole pixel of the screen.
+Vector2 CanvasDrawing::SnapToPixel(Vector2 position) const {
     const float scale = m_grid.scale;
     if (scale <= 0) return position;
     const auto snap = [&](float value, float origin) {
-        // Many things lie just between two pixels: those mustn't jump to and fro.
+        // Many positions are exactly halfway between two pixels. Always round them up: otherwise, tiny
+        // differences would make them jump to and fro.
         constexpr float Up = 0.01f;
         return (std::round(value * scale + origin + Up) - origin) / scale;
     };
     return {snap(position.x, m_grid.origin.x), snap(position.y, m_grid.origin.y)};
 }
 
-/// What was fitted to the screen's pixels is drawn anew when they lie differently.
-void CanvasDrawing::WatchScreen() {
-    Canvas& surface = m_canvas.Surface();
+/// Rebuilds all meshes of the canvas if its scale has changed, or its position relative to the screen's
+/// pixels.
+void CanvasDrawing::CheckScreenDensity() {
+    Canvas& surface = m_canvas.Root();
     const float scale = surface.ScaleFactor();
     PixelGrid grid{scale, surface.Rectangle().Size() * (scale / 2)};
     if (&surface != &m_canvas) {
         Matrix place;
-        Combine(surface.Drawing().ToCanvas(), m_canvas.Rectangle().WorldMatrix(), place);
+        Combine(surface.Drawing().WorldToCanvas(), m_canvas.Rectangle().WorldMatrix(), place);
         grid.origin += Vector2{place.m[12], place.m[13]} * scale;
-        grid.scale *= Stretch(place);
+        grid.scale *= HorizontalScale(place);
     }
     const auto same = [](float a, float b) { return std::abs(a - b - std::round(a - b)) < 0.02f; };
     if (std::abs(grid.scale - m_grid.scale) <= m_grid.scale * 1e-4f && same(grid.origin.x, m_grid.origin.x) &&
         same(grid.origin.y, m_grid.origin.y))
         return;
     m_grid = grid;
-    MarkAll();
+    InvalidateAll();
 }
 
-/// Text in the world grows with every step towards it. Its sharpness is looked after when that has changed at
-/// one of the canvas's corners, since all else lies between them.
-void CanvasDrawing::WatchEye() {
-    if (m_grid.scale > 0) MarkAll();
+/// Adjusts the resolution of a World canvas's widgets when the camera comes nearer or moves away. To notice
+/// that, it's enough to compare the scale at the corners of the rectangle that contains all widgets.
+void CanvasDrawing::CheckWorldDensity() {
+    if (m_grid.scale > 0) InvalidateAll();
     m_grid = {};
     const Camera* camera = m_canvas.EventCamera();
     if (!camera) return;
@@ -239,50 +246,52 @@ void CanvasDrawing::WatchEye() {
     bool same = true;
     for (int i = 0; i < 4; ++i) {
         const Vector3 corner{i % 2 ? bounds.Right() : bounds.x, i / 2 ? bounds.Top() : bounds.y, 0};
-        const float pixels = m_eye.PixelsAt(place.Point(corner)) * Stretch(place);
+        const float pixels = m_eye.PixelsPerMetre(place.TransformPoint(corner)) * HorizontalScale(place);
         if (std::abs(pixels - m_corners[i]) <= 0.02f * m_corners[i]) continue;
         m_corners[i] = pixels;
         same = false;
     }
     if (same) return;
     for (const std::unique_ptr<CanvasChunk>& chunk : m_chunks) {
-        for (CanvasRenderer* renderer : chunk->renderers) CheckScale(*renderer);
+        for (CanvasRenderer* renderer : chunk->renderers) UpdateRendererDensity(*renderer);
     }
 }
 
-/// 0 for what lies behind.
-float CanvasDrawing::Eye::PixelsAt(Vector3 point) const {
+/// Returns how many pixels one metre covers at `point`; 0 if it's nearer than the near plane.
+float CanvasDrawing::Eye::PixelsPerMetre(Vector3 point) const {
     const float depth = Dot(point - position, forward);
     return depth >= nearest ? perMetre / depth : 0;
 }
 
-/// Pixels that a unit of the renderer's rectangle covers on the screen; 0 when nobody sees it.
-float CanvasDrawing::PixelsOf(const CanvasRenderer& renderer) const {
+/// Returns how many pixels of the screen one unit of the renderer covers; 0 if it's behind the camera.
+float CanvasDrawing::PixelsPerUnit(const CanvasRenderer& renderer) const {
     const Matrix& place = renderer.Rectangle().WorldMatrix();
-    if (m_grid.scale > 0) return m_grid.scale * Stretch(place) / Stretch(m_canvas.Rectangle().WorldMatrix());
-    return m_eye.PixelsAt(place.Position()) * Stretch(place);
+    if (m_grid.scale > 0)
+        return m_grid.scale * HorizontalScale(place) / HorizontalScale(m_canvas.Rectangle().WorldMatrix());
+    return m_eye.PixelsPerMetre(place.Position()) * HorizontalScale(place);
 }
 
 float CanvasDrawing::DensityFor(const CanvasRenderer& renderer) const {
-    // In the world nothing lies on the screen's pixels, so each of those takes several samples.
+    // On World canvases, glyphs don't lie exactly on the screen's pixels, so they need a higher resolution to
+    // look sharp.
     constexpr float Finer = 1.4f;
-    const float pixels = PixelsOf(renderer) * (m_grid.scale > 0 ? 1 : Finer);
+    const float pixels = PixelsPerUnit(renderer) * (m_grid.scale > 0 ? 1 : Finer);
     const float current = renderer.m_density, plain = m_canvas.ScaleFactor();
     if (pixels <= 0) return current > 0 ? current : plain;
     if (m_grid.scale > 0 && std::abs(pixels / plain - 1) < 0.01f) return plain;
-    // Rather a little too fine than too coarse, and in steps: growing text would fill the atlas with every
-    // size.
+    // Change the resolution only in steps, otherwise growing text would fill the atlas with glyphs of every
+    // size. `current` may be finer than necessary, but hardly coarser.
     if (current > 0 && pixels / current > 0.6f && pixels / current < 1.02f) return current;
     const float step = std::exp2(std::ceil(std::log2(std::max(pixels, 0.05f)) * 2) / 2);
-    return m_grid.scale > 0 ? step : std::min(step, renderer.FinestDensity());
+    return m_grid.scale > 0 ? step : std::min(step, renderer.MaxPixelDensity());
 }
 
-void CanvasDrawing::CheckScale(CanvasRenderer& renderer) {
+void CanvasDrawing::UpdateRendererDensity(CanvasRenderer& renderer) {
     if (!renderer.m_snaps) return;
     const float density = DensityFor(renderer);
     if (density == renderer.m_density) return;
     renderer.m_density = density;
-    renderer.Refill();
+    renderer.RebuildMesh();
 }
 
 }  // namespace engine::ui

@@ -14,140 +14,152 @@ class Mesh;
 
 namespace engine::ui {
 
-/// Neighbours in drawing order that share texture and material, and their triangles: cut to their clips, in
-/// the space of the canvas's object. Or the place of another canvas among them.
+/// One step in the drawing order of a canvas. It draws either several renderers with the same texture and
+/// material, merged into one mesh, or a nested canvas.
 struct CanvasChunk {
-    /// None is the atlas.
+    /// The texture that all renderers of the chunk use; null for the atlas, which contains text and shapes.
     Asset<Texture> texture;
     Asset<Material> material;
-    /// Bottom to top.
+    /// The renderers in drawing order, bottom to top.
     std::vector<CanvasRenderer*> renderers;
-    /// Drawn here instead, from a list of its own.
-    Canvas* inner = nullptr;
+    /// The nested canvas that is drawn here; null if this chunk draws renderers. The nested canvas has its
+    /// own chunks.
+    Canvas* nestedCanvas = nullptr;
 
+    /// The merged triangles, already clipped, in the space of the canvas's object.
     CanvasMesh mesh;
-    /// Around all that it shows, cut or not, and around the rectangles that pointers touch.
-    Rectangle bounds, touched;
-    /// Counts up with every change of the mesh.
+    /// `bounds`: contains everything that the chunk draws, before clipping. `hitBounds`: contains the
+    /// rectangles of all its renderers, so pointers outside of it can't hit them.
+    Rectangle bounds, hitBounds;
+    /// Increases whenever the mesh is rebuilt.
     uint32_t version = 0;
     bool stale = true;
 
-    // What CanvasDisplay made of it for the graphics card.
-    Asset<Mesh> shown;
-    /// By what the canvas lies on.
-    Asset<Material> looks[3];
-    uint32_t shownVersion = 0;
+    // The next three fields belong to CanvasDisplay. `gpuMesh` is the copy of `mesh` on the graphics card.
+    Asset<Mesh> gpuMesh;
+    /// The default materials for the three ways to draw a canvas: in the world, where objects can hide it; in
+    /// the world, but over all objects; and on the screen.
+    Asset<Material> defaultMaterials[3];
+    /// Value of `version` when `mesh` was last copied to `gpuMesh`.
+    uint32_t gpuVersion = 0;
 
-    size_t Count() const { return inner ? 1 : renderers.size(); }
+    size_t Count() const { return nestedCanvas ? 1 : renderers.size(); }
 };
 
-/// What a canvas draws, kept from frame to frame. The order is that of the hierarchy.
+/// The meshes of one canvas, cached between frames. They're drawn in the order of the hierarchy.
 ///
-/// Work follows what changes: a widget that appears, changes, moves or goes has the chunk that it is in drawn
-/// anew, and chunks are small. What moves together with its canvas costs nothing.
+/// The meshes are divided into small chunks. When a widget is added, removed, moved or changed, only its
+/// chunk is rebuilt. Moving the whole canvas rebuilds nothing.
 class CanvasDrawing {
 public:
     explicit CanvasDrawing(Canvas& canvas) : m_canvas(canvas) {}
 
-    // --- Changes in the hierarchy, over all canvases
+    // --- Changes in the hierarchy, for all canvases
 
-    /// A part has appeared on its object, or has left it.
-    static void Joined(CanvasPart& part);
-    static void Left(CanvasPart& part);
-    /// The branch has another parent, or another place among its siblings.
-    static void Placed(const SceneObject& branch);
-    /// Finds a place for the part anew, by what the hierarchy is now.
-    static void Settle(CanvasPart& part);
-    /// Something on this object that counts for all below it is another one.
-    static void MarkBelow(const SceneObject& object);
-    /// Marks what has moved on its canvas since the last call.
-    static void FollowMoves();
-    /// The renderer shows something else.
-    static void NoteChange(CanvasRenderer& renderer);
+    /// Updates the canvases after a part has been enabled on its object.
+    static void OnPartEnabled(CanvasPart& part);
+    /// Updates the canvases after a part has been disabled or removed from its object.
+    static void OnPartDisabled(CanvasPart& part);
+    /// Updates the drawing order after `branch` got another parent, or another place among its siblings.
+    static void OnReordered(const SceneObject& branch);
+    /// Moves a renderer or a nested canvas to its place in the drawing order, according to the current
+    /// hierarchy.
+    static void Reinsert(CanvasPart& part);
+    /// Marks everything on and below `object` for a rebuild. Call this when a Clip or CanvasGroup that
+    /// applies there has changed, or when another one applies now.
+    static void InvalidateBelow(const SceneObject& object);
+    /// Marks widgets for a rebuild if they have moved on their canvas since the last call.
+    static void InvalidateMoved();
+    /// Updates the canvas after a renderer's mesh, texture, material, tint or size has changed.
+    static void OnRendererChanged(CanvasRenderer& renderer);
 
     // --- This canvas
 
-    void MarkAll();
-    /// All widgets have to be drawn anew, since the atlas has lost their pictures.
-    void Refill();
+    void InvalidateAll();
+    /// Makes all widgets build their meshes again. Call this after the atlas was cleared, because it no
+    /// longer contains their images.
+    void RebuildWidgets();
 
-    /// Looks after how the canvas is seen, before its widgets are drawn anew.
-    void Watch();
-    /// Brings all chunks up to date.
+    /// Checks how large the canvas appears on the screen, so that text and shapes get the right resolution.
+    /// Call this before the widgets build their meshes.
+    void CheckDensity();
+    /// Rebuilds the chunks that have changed.
     void Update();
-    /// True once after chunks of this canvas, or of one that is part of it, have changed.
+    /// Returns whether any chunk has changed since the last call, here or in a nested canvas.
     bool TakeChange() { return std::exchange(m_changed, false); }
-    /// What CanvasDisplay last took this canvas to lie on.
-    int ground = -1;
-    /// How fine the renderer's picture has to be, in pixels to a unit.
+    /// How CanvasDisplay last drew this canvas: in the world, in front of the world, or on the screen. -1
+    /// before the first time.
+    int drawMode = -1;
+    /// Returns the resolution at which to rasterise the renderer's text and shapes, in pixels per unit.
     float DensityFor(const CanvasRenderer& renderer) const;
-    /// Bottom to top.
+    /// Returns the chunks in drawing order, bottom to top.
     const std::vector<std::unique_ptr<CanvasChunk>>& Chunks() const { return m_chunks; }
-    /// How often any canvas built a chunk; for those who promise not to.
+    /// Returns how many chunks have been built so far on all canvases. For tests and benchmarks.
     static uint64_t BuildCount();
 
-    /// What is left of a renderer by the clips above it, in the canvas's space; everything when there are
-    /// none.
+    /// Returns the part of the canvas that the Clips above a renderer leave visible, in the canvas's space.
+    /// Without Clips, that's a practically endless rectangle.
     Rectangle ClipOf(CanvasRenderer& renderer);
-    /// False when a group above lets pointers through.
+    /// Returns false if a CanvasGroup above lets pointers through.
     static bool BlocksPointers(CanvasRenderer& renderer);
 
 private:
-    /// Large enough that a window takes a few draws, small enough that a blinking caret costs next to
-    /// nothing.
+    /// Limits for the size of one chunk. With larger chunks, a window needs fewer draw calls. With smaller
+    /// ones, less is rebuilt when a widget changes, such as a blinking caret.
     static constexpr size_t MostVertices = 2048, MostRenderers = 128;
 
-    /// The nearest part in drawing order, and whether it lies above.
+    /// The nearest neighbour of a part in drawing order. `above` is true if the neighbour is drawn over the
+    /// part.
     struct Neighbour {
         CanvasPart* part = nullptr;
         bool above = false;
     };
-    /// The screen's pixels as this canvas sees them: how many make a unit, and where its origin lies between
-    /// two of them.
+    /// Position of the canvas relative to the screen's pixels. `scale`: pixels per unit. `origin`: the
+    /// canvas's origin in pixels, of which only the fractional part matters.
     struct PixelGrid {
         float scale = 0;
         Vector2 origin;
     };
-    /// Who looks at a canvas in the world.
+    /// The camera that looks at a World canvas.
     struct Eye {
         Vector3 position, forward;
         float nearest = 0;
-        /// Pixels that a metre covers one metre away.
+        /// Pixels that one metre covers at a distance of one metre.
         float perMetre = 0;
 
-        float PixelsAt(Vector3 point) const;
+        float PixelsPerMetre(Vector3 point) const;
     };
 
-    // Order; see CanvasOrder.cpp
+    // Drawing order; see CanvasOrder.cpp
     Neighbour FindNeighbour(const CanvasPart& part) const;
-    void Place(CanvasPart& part);
-    void Take(CanvasPart& part);
+    void Insert(CanvasPart& part);
+    void Remove(CanvasPart& part);
     size_t IndexOf(const CanvasChunk& chunk) const;
     void Split(size_t chunk, size_t at);
-    static size_t WeightOf(const CanvasChunk& chunk);
-    void Deal();
-    static void Mark(CanvasPart& part);
-    static void LookAbove(CanvasPart& part);
+    static size_t CountVertices(const CanvasChunk& chunk);
+    void Rebalance();
+    static void Invalidate(CanvasPart& part);
+    static void FindClipAndGroup(CanvasPart& part);
     static Clip* ClipAbove(CanvasPart& part);
     static CanvasGroup* GroupAbove(CanvasPart& part);
 
     // Meshes
     void Build(CanvasChunk& chunk);
     void Append(CanvasChunk& chunk, CanvasRenderer& renderer, const Rectangle& clip);
-    const Matrix& ToCanvas();
-    Rectangle Inside(Clip* clip);
+    const Matrix& WorldToCanvas();
+    Rectangle ClipRectangle(Clip* clip);
 
-    // Pixels
-    void WatchScreen();
-    void WatchEye();
-    Vector2 Snapped(Vector2 position) const;
-    float PixelsOf(const CanvasRenderer& renderer) const;
-    void CheckScale(CanvasRenderer& renderer);
+    // Resolution and pixel grid
+    void CheckScreenDensity();
+    void CheckWorldDensity();
+    Vector2 SnapToPixel(Vector2 position) const;
+    float PixelsPerUnit(const CanvasRenderer& renderer) const;
+    void UpdateRendererDensity(CanvasRenderer& renderer);
 
     Canvas& m_canvas;
     std::vector<std::unique_ptr<CanvasChunk>> m_chunks;
     bool m_stale = false, m_changed = false;
-    /// Chunks have become too small or too large.
+    /// Whether some chunks may have become so small or so large that Rebalance() must merge or split them.
     bool m_uneven = false;
 
     Matrix m_toCanvas;
@@ -155,7 +167,8 @@ private:
     float m_atlasSize = 0;
     PixelGrid m_grid;
     Eye m_eye;
-    /// Pixels to a unit at the corners of a canvas in the world, when its texts were last looked at.
+    /// For a World canvas: pixels per unit at the four corners of the rectangle that contains all widgets,
+    /// when the resolution of the texts was last checked.
     float m_corners[4] = {};
     uint32_t m_ownVersion = UINT32_MAX, m_eyeVersion = UINT32_MAX;
 };

@@ -7,7 +7,8 @@
 
 namespace engine::ui {
 
-/// Four bytes, red first in memory. Each part is held within 0 and 1 and rounded, halves to even.
+/// Packs a colour into four bytes, red first in memory. Each channel is limited to the range from 0 to 1 and
+/// rounded to the nearest byte, halves to even.
 uint32_t PackColour(Colour colour);
 Colour UnpackColour(uint32_t packed);
 
@@ -29,7 +30,7 @@ struct CanvasMesh {
     }
 };
 
-/// Collects shapes and then fills a mesh with them.
+/// Collects vertices and triangles, and copies them to a mesh.
 class VertexBuilder {
 public:
     void AddVertex(Vector3 position, uint32_t colour, Vector2 uv = {}) {
@@ -38,7 +39,8 @@ public:
     void AddVertex(Vector3 position, Colour colour, Vector2 uv = {}) {
         AddVertex(position, PackColour(colour), uv);
     }
-    /// By the number of each vertex, in the order added.
+    /// Adds a triangle. `a`, `b` and `c` are the indices of its vertices; the vertex that was added first has
+    /// index 0.
     void AddTriangle(uint32_t a, uint32_t b, uint32_t c) {
         m_mesh.indices.insert(m_mesh.indices.end(), {a, b, c});
     }
@@ -46,7 +48,7 @@ public:
 
     size_t VertexCount() const { return m_mesh.vertices.size(); }
     CanvasMesh& Mesh() { return m_mesh; }
-    /// Replaces the mesh's content and keeps its memory.
+    /// Copies the collected vertices and triangles to `mesh`. Replaces its content, but reuses its memory.
     void FillMesh(CanvasMesh& mesh) const;
     void Clear() { m_mesh.Clear(); }
 

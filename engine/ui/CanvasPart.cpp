@@ -12,35 +12,35 @@ namespace engine::ui {
 RectangleTransform& CanvasPart::FindRectangle() const {
     RectangleTransform* rectangle = RectangleTransform::Of(Owner());
     if (!rectangle) {
-        throw std::logic_error(Type().Name() + " needs a rectangle, but \"" + Owner().Name() +
-                               "\" has a plain transform");
+        throw std::logic_error(Type().Name() + " needs a RectangleTransform, but \"" + Owner().Name() +
+                               "\" has a plain Transform");
     }
     return *rectangle;
 }
 
 void CanvasPart::OnJoin() {
     m_rectangle = &FindRectangle();
-    m_rectangle->Join(*this);
+    m_rectangle->AddPart(*this);
 }
 
 void CanvasPart::OnLeave() {
-    if (m_rectangle) m_rectangle->Leave(*this);
+    if (m_rectangle) m_rectangle->RemovePart(*this);
 }
 
 void CanvasGroup::SetAlpha(float value) {
     if (alpha == value) return;
     alpha = value;
-    CanvasDrawing::MarkBelow(Owner());
-    Lifecycle::TellBranch(Owner(), &HierarchyListener::OnGroupChanged);
+    CanvasDrawing::InvalidateBelow(Owner());
+    Lifecycle::NotifyBranch(Owner(), &HierarchyListener::OnGroupChanged);
 }
 
 void CanvasGroup::SetInteractable(bool value) {
     if (interactable == value) return;
     interactable = value;
     for (Selectable* control : Owner().GetComponentsBelow<Selectable>()) control->RefreshState();
-    Lifecycle::TellBranch(Owner(), &HierarchyListener::OnGroupChanged);
+    Lifecycle::NotifyBranch(Owner(), &HierarchyListener::OnGroupChanged);
 }
 
-void Clip::OnResized() { CanvasDrawing::MarkBelow(Owner()); }
+void Clip::OnResized() { CanvasDrawing::InvalidateBelow(Owner()); }
 
 }  // namespace engine::ui

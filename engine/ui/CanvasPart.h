@@ -11,25 +11,27 @@ struct CanvasChunk;
 
 BOOST_DEFINE_ENUM_CLASS(Axis, Horizontal, Vertical)
 
-/// The base of components that a canvas or a layout looks at. Needs an object with a RectangleTransform.
+/// Base class of all components that a canvas or a layout deals with. Their object needs a
+/// RectangleTransform.
 class CanvasPart : public Component {
 public:
     enum class Role : uint8_t { Renderer, Group, Clip, Canvas, Fitter, Layout, Other };
 
     Role GetRole() const { return m_role; }
-    /// Throws a logic_error on an object that has a plain transform.
+    /// Returns the rectangle of this object. Throws a logic_error if the object has a plain Transform.
     RectangleTransform& Rectangle() const { return m_rectangle ? *m_rectangle : FindRectangle(); }
-    /// The canvas that this object belongs to: the nearest on it or above; none outside of one.
+    /// Returns the nearest canvas on this object or above it; null if there is none.
     Canvas* GetCanvas() const { return Rectangle().FindCanvas(); }
-    /// The canvas that has it among what it draws; none for what isn't shown, and for a canvas that stands
-    /// alone.
+    /// Returns the canvas that draws this part; for a canvas, the one that it's nested in. Null if the part
+    /// isn't shown, or if it's a canvas that isn't nested.
     Canvas* DrawnBy() const { return m_canvas; }
 
-    /// The own rectangle got another size.
+    /// Called when the size of this object's rectangle has changed.
     virtual void OnResized() {}
-    /// What a layout gives this object; see Layout.h.
-    virtual SizeWish Wish(Axis /*axis*/) { return {}; }
-    /// Fits the own rectangle, or places the children. Only asked of fitters and layouts.
+    /// Returns how much space this part wants along one axis; see Layout.h.
+    virtual SizeHint MeasureSize(Axis /*axis*/) { return {}; }
+    /// Resizes this object's rectangle along one axis if the part is a fitter, or places the children if it's
+    /// a layout. Not called for parts with other roles.
     virtual void Arrange(Axis /*axis*/) {}
 
     BOOST_DESCRIBE_CLASS(CanvasPart, (Component), (), (), ())
@@ -47,14 +49,15 @@ private:
     Role m_role;
     bool m_aboveKnown = false;
     RectangleTransform* m_rectangle = nullptr;
-    // Notes of the canvas that draws it: where it stands there, and what lies above it.
+    // The next four fields belong to CanvasDrawing: the canvas and chunk that draw this part, and the nearest
+    // clip and group above it.
     Canvas* m_canvas = nullptr;
     CanvasChunk* m_chunk = nullptr;
     Clip* m_clip = nullptr;
     CanvasGroup* m_group = nullptr;
 };
 
-/// Shows or hides its object and all below it together. Groups within groups multiply.
+/// Sets the opacity of its object and everything below it. The opacities of nested groups are multiplied.
 class CanvasGroup : public CanvasPart {
 public:
     CanvasGroup() : CanvasPart(Role::Group) {}
@@ -62,10 +65,10 @@ public:
     float Alpha() const { return alpha; }
     void SetAlpha(float value);
 
-    /// False greys out every control below and keeps it from acting.
+    /// If false, all controls in this group are greyed out and don't react to the user.
     bool Interactable() const { return interactable; }
     void SetInteractable(bool value);
-    /// False lets pointers pass through to what lies behind.
+    /// If false, pointers pass through all widgets in this group and reach what lies behind them.
     bool blocksPointers = true;
 
     BOOST_DESCRIBE_CLASS(CanvasGroup, (CanvasPart), (blocksPointers), (), (alpha, interactable))
@@ -75,7 +78,7 @@ private:
     bool interactable = true;
 };
 
-/// Cuts off what its children draw outside of its rectangle. For rectangles that aren't turned within their
+/// Clips everything below its object to the object's rectangle. The rectangle must not be rotated within its
 /// canvas.
 class Clip : public CanvasPart {
 public:

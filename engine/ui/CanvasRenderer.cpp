@@ -10,10 +10,10 @@
 
 namespace engine::ui {
 
-void CanvasRenderer::SetMesh(const CanvasMesh& mesh) { Take(mesh, false); }
-void CanvasRenderer::SetAtlasMesh(const CanvasMesh& mesh) { Take(mesh, true); }
+void CanvasRenderer::SetMesh(const CanvasMesh& mesh) { CopyMesh(mesh, false); }
+void CanvasRenderer::SetAtlasMesh(const CanvasMesh& mesh) { CopyMesh(mesh, true); }
 
-void CanvasRenderer::Take(const CanvasMesh& mesh, bool atlas) {
+void CanvasRenderer::CopyMesh(const CanvasMesh& mesh, bool atlas) {
     m_atlas = atlas;
     m_mesh.vertices.assign(mesh.vertices.begin(), mesh.vertices.end());
     m_mesh.indices.assign(mesh.indices.begin(), mesh.indices.end());
@@ -26,34 +26,34 @@ void CanvasRenderer::Take(const CanvasMesh& mesh, bool atlas) {
         }
         m_bounds = {low.x, low.y, high.x - low.x, high.y - low.y};
     }
-    CanvasDrawing::NoteChange(*this);
+    CanvasDrawing::OnRendererChanged(*this);
 }
 
 void CanvasRenderer::SetTexture(Asset<engine::Texture> texture) {
     if (m_texture == texture) return;
     m_texture = std::move(texture);
-    CanvasDrawing::NoteChange(*this);
+    CanvasDrawing::OnRendererChanged(*this);
 }
 
 void CanvasRenderer::SetMaterial(Asset<engine::Material> material) {
     if (m_material == material) return;
     m_material = std::move(material);
-    CanvasDrawing::NoteChange(*this);
+    CanvasDrawing::OnRendererChanged(*this);
 }
 
 void CanvasRenderer::SetTint(Colour tint) {
     if (m_tint == tint) return;
     m_tint = tint;
-    CanvasDrawing::NoteChange(*this);
+    CanvasDrawing::OnRendererChanged(*this);
 }
 
-void CanvasRenderer::OnResized() { CanvasDrawing::NoteChange(*this); }
+void CanvasRenderer::OnResized() { CanvasDrawing::OnRendererChanged(*this); }
 
 void CanvasRenderer::Clear() {
     if (m_mesh.Empty()) return;
     m_mesh.Clear();
     m_bounds = {};
-    CanvasDrawing::NoteChange(*this);
+    CanvasDrawing::OnRendererChanged(*this);
 }
 
 float CanvasRenderer::PixelDensity() {

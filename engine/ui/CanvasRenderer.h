@@ -11,57 +11,59 @@ class Texture;
 
 namespace engine::ui {
 
-/// Draws a mesh at its object's place on the canvas. Children lie over their parents, later siblings over
-/// earlier ones.
+/// Draws a mesh on the canvas, at the position of its object. Children are drawn over their parents, later
+/// siblings over earlier ones.
 class CanvasRenderer : public CanvasPart {
 public:
     CanvasRenderer() : CanvasPart(Role::Renderer) {}
 
-    /// Copies the mesh.
+    /// Sets the mesh to draw. The mesh is copied.
     void SetMesh(const CanvasMesh& mesh);
     const CanvasMesh& Mesh() const { return m_mesh; }
-    /// None is plain white.
+    /// Sets the texture. Null means plain white.
     void SetTexture(Asset<Texture> texture);
     const Asset<engine::Texture>& Texture() const { return m_texture; }
-    /// None for what the atlas holds, plain white among it.
+    /// Returns the texture that is drawn. Null means the atlas, which also supplies plain white.
     Asset<engine::Texture> ShownTexture() const { return m_atlas ? nullptr : m_texture; }
-    /// None is the canvas's own material.
+    /// Sets the material. Null means the canvas's default material.
     void SetMaterial(Asset<Material> material);
     const Asset<engine::Material>& Material() const { return m_material; }
-    /// Multiplies all colours of the mesh without building it anew.
+    /// Multiplies all colours of the mesh by `tint`. This is cheaper than setting a new mesh.
     void SetTint(Colour tint);
     Colour Tint() const { return m_tint; }
-    /// Draws nothing from now on.
+    /// Removes the mesh, so that nothing is drawn.
     void Clear();
 
     void OnResized() override;
-    /// The mesh has to be made anew: the atlas has lost its pictures, or they are no longer sharp at this
-    /// scale.
-    virtual void Refill() {}
-    /// Pixels for a unit beyond which it gets no finer, however near one comes to it in the world: its
-    /// pictures would fill the atlas.
-    virtual float FinestDensity() const { return 64; }
-    /// Whether a pointer at this point of the own rectangle's space hits it.
-    virtual bool TakesPointer(Vector2 /*point*/) const { return false; }
+    /// Builds the mesh again. Called when the atlas was cleared and no longer contains the images of the
+    /// mesh, or when these images are no longer sharp at the current scale.
+    virtual void RebuildMesh() {}
+    /// Returns the highest resolution at which to rasterise this renderer's images on a World canvas, in
+    /// pixels per unit. Without a limit, the images would fill the atlas when the camera comes very near.
+    virtual float MaxPixelDensity() const { return 64; }
+    /// Returns whether a pointer at `point` hits the renderer. `point` is in the space of the renderer's
+    /// rectangle.
+    virtual bool HitTest(Vector2 /*point*/) const { return false; }
 
     BOOST_DESCRIBE_CLASS(CanvasRenderer, (CanvasPart), (), (), ())
 
 protected:
-    /// The largest picture that is drawn anew for a canvas in the world, in pixels.
+    /// Side length in pixels of the largest image that is rasterised for a World canvas.
     static constexpr float LargestPicture = 128;
 
-    /// The mesh's coordinates count the texels of the shared atlas, and its texture is the atlas.
+    /// Sets a mesh that uses the atlas as its texture. The texture coordinates are in texels of the atlas.
     void SetAtlasMesh(const CanvasMesh& mesh);
-    /// The mesh fits the pixels of the screen and has to lie on whole ones.
+    /// Pass true for images that are rasterised for the screen's resolution, such as text and shapes. The
+    /// mesh is then drawn at whole pixels, and RebuildMesh() is called when the resolution changes.
     void SetSnapping(bool snaps) { m_snaps = snaps; }
-    /// How many pixels one unit of the own rectangle covers on the screen; Refill() follows when that has
-    /// changed.
+    /// Returns the resolution at which to rasterise text and shapes, in pixels per unit. RebuildMesh() is
+    /// called when it changes.
     float PixelDensity();
 
 private:
     friend class CanvasDrawing;
 
-    void Take(const CanvasMesh& mesh, bool atlas);
+    void CopyMesh(const CanvasMesh& mesh, bool atlas);
 
     CanvasMesh m_mesh;
     Asset<engine::Texture> m_texture;

@@ -4,7 +4,7 @@ namespace engine::ui {
 
 namespace {
 
-/// A triangle cut by four edges has at most seven corners.
+/// What is left of a triangle after clipping. Cuts by four edges leave at most seven corners.
 struct Polygon {
     CanvasVertex corners[8];
     int count = 0;
@@ -14,13 +14,13 @@ struct Polygon {
     }
 };
 
-CanvasVertex Between(const CanvasVertex& a, const CanvasVertex& b, float t) {
+CanvasVertex Interpolate(const CanvasVertex& a, const CanvasVertex& b, float t) {
     const Colour colour = Lerp(UnpackColour(a.colour), UnpackColour(b.colour), t);
     return {Lerp(a.position, b.position, t), a.colour == b.colour ? a.colour : PackColour(colour),
             a.uv + (b.uv - a.uv) * t};
 }
 
-/// Keeps what has a distance of at least 0.
+/// Cuts off the part of the polygon where `distance` is negative.
 template <typename Distance>
 void Cut(Polygon& polygon, Distance&& distance) {
     Polygon kept;
@@ -29,13 +29,13 @@ void Cut(Polygon& polygon, Distance&& distance) {
         const CanvasVertex& b = polygon.corners[(i + 1) % polygon.count];
         const float da = distance(a.position), db = distance(b.position);
         if (da >= 0) kept.Add(a);
-        if ((da >= 0) != (db >= 0)) kept.Add(Between(a, b, da / (da - db)));
+        if ((da >= 0) != (db >= 0)) kept.Add(Interpolate(a, b, da / (da - db)));
     }
     polygon = kept;
 }
 
-/// Which edges of the clip a point lies beyond, a bit for each.
-int Outside(Vector3 p, const Rectangle& clip) {
+/// Returns a bit mask that tells beyond which edges of `clip` the point lies.
+int OutsideMask(Vector3 p, const Rectangle& clip) {
     return (p.x < clip.x) | (p.x > clip.Right()) << 1 | (p.y < clip.y) << 2 | (p.y > clip.Top()) << 3;
 }
 
@@ -46,7 +46,7 @@ void ClipTriangles(CanvasMesh& mesh, uint32_t first, std::span<const uint32_t> i
     for (size_t i = 0; i + 2 < indices.size(); i += 3) {
         const uint32_t at[3] = {first + indices[i], first + indices[i + 1], first + indices[i + 2]};
         int sides[3];
-        for (int k = 0; k < 3; ++k) sides[k] = Outside(mesh.vertices[at[k]].position, clip);
+        for (int k = 0; k < 3; ++k) sides[k] = OutsideMask(mesh.vertices[at[k]].position, clip);
         if (sides[0] & sides[1] & sides[2]) continue;
         if (!(sides[0] | sides[1] | sides[2])) {
             mesh.indices.insert(mesh.indices.end(), at, at + 3);

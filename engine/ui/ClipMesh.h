@@ -6,8 +6,8 @@
 
 namespace engine::ui {
 
-/// Adds triangles over the mesh's vertices from `first` on, cut to the rectangle. What lies wholly inside is
-/// taken as it is; a cut one brings vertices of its own.
+/// Adds triangles to the mesh, cut off at the edges of `clip`. Their vertices are already in the mesh: an
+/// index of 0 in `indices` means the vertex `first`. Triangles that cross an edge of `clip` get new vertices.
 void ClipTriangles(CanvasMesh& mesh, uint32_t first, std::span<const uint32_t> indices,
                    const Rectangle& clip);
 

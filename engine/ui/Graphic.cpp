@@ -7,18 +7,18 @@ namespace engine::ui {
 void Graphic::SetColour(engine::Colour value) {
     if (colour == value) return;
     colour = value;
-    MarkVertices();
+    InvalidateMesh();
 }
 
-void Graphic::MarkVertices() {
-    if (ActiveAndEnabled()) CanvasRebuild::Register(this);
+void Graphic::InvalidateMesh() {
+    if (ActiveAndEnabled()) RebuildQueue::Register(this);
 }
 
 void Graphic::Rebuild(RebuildStage stage) {
     if (stage != RebuildStage::PreRender) return;
     static VertexBuilder& builder = *new VertexBuilder;
     builder.Clear();
-    Fill(builder);
+    BuildMesh(builder);
     if (UsesAtlas())
         SetAtlasMesh(builder.Mesh());
     else
@@ -27,11 +27,11 @@ void Graphic::Rebuild(RebuildStage stage) {
 
 void Graphic::OnJoin() {
     CanvasRenderer::OnJoin();
-    MarkVertices();
+    InvalidateMesh();
 }
 
 void Graphic::OnLeave() {
-    CanvasRebuild::Unregister(*this);
+    RebuildQueue::Unregister(*this);
     CanvasRenderer::OnLeave();
 }
 

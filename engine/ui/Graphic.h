@@ -6,28 +6,28 @@
 
 namespace engine::ui {
 
-/// A widget that can be seen: it has a colour and fills a mesh.
+/// Base class of all visible widgets. They have a colour, and build their mesh in BuildMesh():
 ///
 ///     class Wave : public engine::ui::Graphic {
-///         void Fill(engine::ui::VertexBuilder& builder) override;
+///         void BuildMesh(engine::ui::VertexBuilder& builder) override;
 ///         BOOST_DESCRIBE_CLASS(Wave, (engine::ui::Graphic), (), (), ())
 ///     };
 class Graphic : public CanvasRenderer, public CanvasElement {
 public:
     engine::Colour Colour() const { return colour; }
     void SetColour(engine::Colour value);
-    /// Pointers hit it. False lets them through to what lies behind.
+    /// Whether pointers hit this widget. If false, they reach what lies behind it.
     bool raycastTarget = true;
 
-    /// Fills the mesh anew in this frame's rebuild.
-    virtual void MarkVertices();
-    bool TakesPointer(Vector2 /*point*/) const override { return raycastTarget; }
+    /// Schedules a call of BuildMesh() for the next rebuild, which follows the layout in each frame.
+    virtual void InvalidateMesh();
+    bool HitTest(Vector2 /*point*/) const override { return raycastTarget; }
 
-    void Refill() override { MarkVertices(); }
+    void RebuildMesh() override { InvalidateMesh(); }
     void Rebuild(RebuildStage stage) override;
     void OnResized() override {
         CanvasRenderer::OnResized();
-        MarkVertices();
+        InvalidateMesh();
     }
 
     BOOST_DESCRIBE_CLASS(Graphic, (CanvasRenderer), (raycastTarget), (colour), ())
@@ -35,13 +35,14 @@ public:
 protected:
     void OnJoin() override;
     void OnLeave() override;
-    /// In the space of the own rectangle. Called in the rebuild, when the layout is done.
-    virtual void Fill(VertexBuilder& builder) = 0;
-    /// What the mesh's texture coordinates mean: texels of the atlas, or places in the renderer's own
-    /// texture.
+    /// Adds the widget's triangles to `builder`, in the space of its own rectangle. Called when the layout is
+    /// done.
+    virtual void BuildMesh(VertexBuilder& builder) = 0;
+    /// Returns whether BuildMesh() sets texture coordinates in texels of the atlas. If false, they go from 0
+    /// to 1 and refer to the widget's own texture.
     virtual bool UsesAtlas() const { return false; }
 
-    Paint colour;
+    ThemeColour colour;
 };
 
 }  // namespace engine::ui

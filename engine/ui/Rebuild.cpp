@@ -8,36 +8,37 @@ namespace engine::ui {
 
 namespace {
 
-// Both keep their memory from frame to frame.
+// `g_waiting`: elements that wait for the next rebuild. `g_running`: elements of the current rebuild. Both
+// lists are kept between frames to reuse their memory.
 std::vector<Ref<CanvasElement>> g_waiting, g_running;
 
 }  // namespace
 
-void CanvasRebuild::Add(CanvasElement& element, Ref<CanvasElement> entry) {
-    element.m_waits = static_cast<uint32_t>(g_waiting.size());
+void RebuildQueue::Add(CanvasElement& element, Ref<CanvasElement> entry) {
+    element.m_waitingIndex = static_cast<uint32_t>(g_waiting.size());
     g_waiting.push_back(entry);
 }
 
-void CanvasRebuild::Unregister(CanvasElement& element) {
-    if (element.m_waits != CanvasElement::None) g_waiting[element.m_waits] = nullptr;
-    if (element.m_runs != CanvasElement::None) g_running[element.m_runs] = nullptr;
-    element.m_waits = element.m_runs = CanvasElement::None;
+void RebuildQueue::Unregister(CanvasElement& element) {
+    if (element.m_waitingIndex != CanvasElement::None) g_waiting[element.m_waitingIndex] = nullptr;
+    if (element.m_runningIndex != CanvasElement::None) g_running[element.m_runningIndex] = nullptr;
+    element.m_waitingIndex = element.m_runningIndex = CanvasElement::None;
 }
 
-bool CanvasRebuild::Idle() { return g_waiting.empty(); }
+bool RebuildQueue::Empty() { return g_waiting.empty(); }
 
-void CanvasRebuild::Run() {
+void RebuildQueue::Run() {
     g_running.swap(g_waiting);
     for (const Ref<CanvasElement>& element : g_running) {
-        if (element) element->m_runs = std::exchange(element->m_waits, CanvasElement::None);
+        if (element) element->m_runningIndex = std::exchange(element->m_waitingIndex, CanvasElement::None);
     }
     for (const RebuildStage stage : {RebuildStage::PreRender, RebuildStage::LatePreRender}) {
         for (size_t i = 0; i < g_running.size(); ++i) {
-            if (g_running[i]) Guarded("Canvas rebuild", [&] { g_running[i]->Rebuild(stage); });
+            if (g_running[i]) CatchAndLog("Canvas rebuild", [&] { g_running[i]->Rebuild(stage); });
         }
     }
     for (const Ref<CanvasElement>& element : g_running) {
-        if (element) element->m_runs = CanvasElement::None;
+        if (element) element->m_runningIndex = CanvasElement::None;
     }
     g_running.clear();
 }

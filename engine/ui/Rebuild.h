@@ -6,41 +6,44 @@
 
 namespace engine::ui {
 
-/// The stages in which what is shown is made anew, once a frame after the layout.
+/// The stages in which widgets build their meshes. Both run in each frame, after the layout.
 enum class RebuildStage {
-    /// Texts and images.
+    /// Texts and images build their meshes in this stage.
     PreRender,
-    /// What looks at texts that are already laid out, such as a caret.
+    /// Widgets that need the finished layout of a text, such as a caret, build their meshes in this stage.
     LatePreRender,
 };
 
-/// A component that has something to draw anew.
+/// A component that builds its mesh when RebuildQueue tells it to.
 class CanvasElement {
 public:
     virtual ~CanvasElement() = default;
-    /// Called for every stage of the rebuild that it is registered for.
+    /// Called once for each stage, in the next rebuild after RebuildQueue::Register(). Build the mesh in one
+    /// of the stages, and ignore the other.
     virtual void Rebuild(RebuildStage stage) = 0;
 
 private:
-    friend class CanvasRebuild;
+    friend class RebuildQueue;
     static constexpr uint32_t None = UINT32_MAX;
-    /// Its places among those that wait and among those that are being drawn.
-    uint32_t m_waits = None, m_runs = None;
+    /// `m_waitingIndex`: index in the list of elements that wait for the next rebuild. `m_runningIndex`:
+    /// index in the list of the current rebuild. `None` if the element isn't in that list.
+    uint32_t m_waitingIndex = None, m_runningIndex = None;
 };
 
-/// Who wants to be drawn anew. Registering twice counts once, and registering from within a rebuild counts
-/// for the next frame, so that something that changes every frame is no endless loop.
-class CanvasRebuild {
+/// The queue of widgets that must build their meshes again. Registering a widget twice has no effect. A
+/// widget that is registered during a rebuild waits for the next one, so widgets that change all the time
+/// cause no endless loop.
+class RebuildQueue {
 public:
     template <typename T>
     static void Register(T* element) {
-        if (element->m_waits == CanvasElement::None) Add(*element, Ref<T>(element));
+        if (element->m_waitingIndex == CanvasElement::None) Add(*element, Ref<T>(element));
     }
     static void Unregister(CanvasElement& element);
 
     static void Run();
-    /// True while nobody waits.
-    static bool Idle();
+    /// Returns whether the queue is empty.
+    static bool Empty();
 
 private:
     static void Add(CanvasElement& element, Ref<CanvasElement> entry);

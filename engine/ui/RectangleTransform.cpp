@@ -11,8 +11,8 @@ namespace engine {
 
 namespace {
 
-/// Vector2 compares with a tolerance, which is too coarse for "has anything changed". What is no number stays
-/// as it is, or changes would never end.
+/// Compares exactly, to notice every change: Vector2's own comparison has a tolerance. Two NaNs count as
+/// equal, otherwise the rectangle would seem to change forever.
 bool Same(float a, float b) { return a == b || (std::isnan(a) && std::isnan(b)); }
 bool Same(Vector2 a, Vector2 b) { return Same(a.x, b.x) && Same(a.y, b.y); }
 
@@ -36,23 +36,24 @@ RectangleTransform* RectangleTransform::ParentRectangle() const {
     return parent ? Of(parent->Owner()) : nullptr;
 }
 
-/// The anchors' point that the pivot counts from, in the parent's space.
-Vector2 RectangleTransform::Reference() const {
+/// Returns the point that AnchoredPosition() is relative to, in the parent's space.
+Vector2 RectangleTransform::AnchorPoint() const {
     return parentOrigin + parentSize * (anchorMin + (anchorMax - anchorMin) * pivot);
 }
 
-void RectangleTransform::Put(Vector2 position) {
+void RectangleTransform::SetRestingPosition(Vector2 position) {
     resting = position;
     const Vector3 local = LocalPosition();
     if (!Same({local.x, local.y}, position)) SetLocalPosition({position.x, position.y, local.z});
 }
 
-void RectangleTransform::Resolve() const {
+void RectangleTransform::UpdateFromParent() const {
     auto& self = const_cast<RectangleTransform&>(*this);
     Vector2 origin, size;
     if (const RectangleTransform* parent = ParentRectangle()) {
-        // Changes above arrive by themselves, so only a rectangle that was never placed has to look.
-        if (!parent->placed) parent->Resolve();
+        // Parents pass their changes on to their children. So the parent needs an update here only if it was
+        // never placed.
+        if (!parent->placed) parent->UpdateFromParent();
         size = parent->SizeIn(parent->parentSize);
         origin = -(parent->pivot * size);
     }
@@ -61,7 +62,7 @@ void RectangleTransform::Resolve() const {
     if (first)
         self.anchored = local;
     else if (!Same(local, resting))
-        self.anchored = local - Reference();
+        self.anchored = local - AnchorPoint();
     self.resting = local;
     if (!first && Same(origin, parentOrigin) && Same(size, parentSize)) return;
 
@@ -69,52 +70,53 @@ void RectangleTransform::Resolve() const {
     self.placed = true;
     self.parentOrigin = origin;
     self.parentSize = size;
-    self.Put(Reference() + anchored);
+    self.SetRestingPosition(AnchorPoint() + anchored);
     if (!first && Same(before, SizeIn(size))) return;
-    self.Resized();
-    Lifecycle::Tell(Owner(), &HierarchyListener::OnRectangleResized);
+    self.PropagateSize();
+    Lifecycle::NotifyListeners(Owner(), &HierarchyListener::OnRectangleResized);
 }
 
-void RectangleTransform::Resized() {
-    EachChildRectangle(Owner(), [](RectangleTransform& child) { child.Resolve(); });
-    // A part may add or remove others.
+void RectangleTransform::PropagateSize() {
+    EachChildRectangle(Owner(), [](RectangleTransform& child) { child.UpdateFromParent(); });
+    // Loop by index, since OnResized() may add or remove parts.
     for (size_t i = 0; i < m_parts.size(); ++i) m_parts[i]->OnResized();
 }
 
-/// All in one step: whoever depends on it hears of it once, and not at all when it stays as it was.
-void RectangleTransform::Hang(Vector2 min, Vector2 max, Vector2 position, Vector2 delta) {
+/// Sets the anchors, the anchored position and the size delta in one step. So children and listeners are
+/// notified only once, and only if the size has changed.
+void RectangleTransform::SetPlacement(Vector2 min, Vector2 max, Vector2 position, Vector2 delta) {
     const Vector2 before = SizeIn(parentSize);
     anchorMin = min;
     anchorMax = max;
     anchored = position;
     sizeDelta = delta;
-    Put(Reference() + anchored);
+    SetRestingPosition(AnchorPoint() + anchored);
     if (Same(before, SizeIn(parentSize))) return;
-    Resized();
-    Lifecycle::Tell(Owner(), &HierarchyListener::OnRectangleResized);
+    PropagateSize();
+    Lifecycle::NotifyListeners(Owner(), &HierarchyListener::OnRectangleResized);
 }
 
 void RectangleTransform::SetAnchors(Vector2 min, Vector2 max) {
-    Resolve();
-    Hang(min, max, anchored, sizeDelta);
+    UpdateFromParent();
+    SetPlacement(min, max, anchored, sizeDelta);
 }
 
 void RectangleTransform::SetPivot(Vector2 point) {
-    Resolve();
+    UpdateFromParent();
     if (Same(pivot, point)) return;
     pivot = point;
-    Put(Reference() + anchored);
-    Resized();
+    SetRestingPosition(AnchorPoint() + anchored);
+    PropagateSize();
 }
 
 Vector2 RectangleTransform::AnchoredPosition() const {
-    Resolve();
+    UpdateFromParent();
     return anchored;
 }
 
 void RectangleTransform::SetAnchoredPosition(Vector2 position) {
-    Resolve();
-    Hang(anchorMin, anchorMax, position, sizeDelta);
+    UpdateFromParent();
+    SetPlacement(anchorMin, anchorMax, position, sizeDelta);
 }
 
 Vector3 RectangleTransform::AnchoredPosition3D() const {
@@ -128,12 +130,12 @@ void RectangleTransform::SetAnchoredPosition3D(Vector3 position) {
 }
 
 void RectangleTransform::SetSizeDelta(Vector2 delta) {
-    Resolve();
-    Hang(anchorMin, anchorMax, anchored, delta);
+    UpdateFromParent();
+    SetPlacement(anchorMin, anchorMax, anchored, delta);
 }
 
 Vector2 RectangleTransform::Size() const {
-    if (!placed) Resolve();
+    if (!placed) UpdateFromParent();
     return SizeIn(parentSize);
 }
 
@@ -143,12 +145,12 @@ Rectangle RectangleTransform::Rect() const {
 }
 
 void RectangleTransform::SetSize(Vector2 size) {
-    Resolve();
+    UpdateFromParent();
     SetSizeDelta(size - (anchorMax - anchorMin) * parentSize);
 }
 
 void RectangleTransform::SetInset(Edge edge, float inset, float size) {
-    Resolve();
+    UpdateFromParent();
     Vector2 min = anchorMin, max = anchorMax, delta = sizeDelta, position = anchored;
     const bool sideways = edge == Edge::Left || edge == Edge::Right;
     const bool far = edge == Edge::Right || edge == Edge::Top;
@@ -156,63 +158,63 @@ void RectangleTransform::SetInset(Edge edge, float inset, float size) {
     (sideways ? min.x : min.y) = (sideways ? max.x : max.y) = far ? 1.0f : 0.0f;
     (sideways ? delta.x : delta.y) = size;
     (sideways ? position.x : position.y) = far ? -inset - size * (1 - own) : inset + size * own;
-    Hang(min, max, position, delta);
+    SetPlacement(min, max, position, delta);
 }
 
-void RectangleTransform::Corners(Vector3 (&corners)[4]) const {
+void RectangleTransform::WorldCorners(Vector3 (&corners)[4]) const {
     const Rectangle rect = Rect();
     const Matrix& place = WorldMatrix();
-    corners[0] = place.Point({rect.x, rect.y, 0});
-    corners[1] = place.Point({rect.x, rect.Top(), 0});
-    corners[2] = place.Point({rect.Right(), rect.Top(), 0});
-    corners[3] = place.Point({rect.Right(), rect.y, 0});
+    corners[0] = place.TransformPoint({rect.x, rect.y, 0});
+    corners[1] = place.TransformPoint({rect.x, rect.Top(), 0});
+    corners[2] = place.TransformPoint({rect.Right(), rect.Top(), 0});
+    corners[3] = place.TransformPoint({rect.Right(), rect.y, 0});
 }
 
-// --- For the toolkit
+// --- For the UI toolkit only
 
-void RectangleTransform::Join(ui::CanvasPart& part) {
+void RectangleTransform::AddPart(ui::CanvasPart& part) {
     m_parts.push_back(&part);
-    ui::CanvasDrawing::Joined(part);
-    ui::Layout::Mark(*this);
+    ui::CanvasDrawing::OnPartEnabled(part);
+    ui::Layout::Invalidate(*this);
 }
 
-void RectangleTransform::Leave(ui::CanvasPart& part) {
+void RectangleTransform::RemovePart(ui::CanvasPart& part) {
     std::erase(m_parts, &part);
-    ui::CanvasDrawing::Left(part);
-    ui::Layout::Mark(*this);
+    ui::CanvasDrawing::OnPartDisabled(part);
+    ui::Layout::Invalidate(*this);
 }
 
-ui::Canvas* RectangleTransform::FindCanvas() const { return ui::Canvas::Above(&Owner()); }
+ui::Canvas* RectangleTransform::FindCanvas() const { return ui::Canvas::FindAbove(&Owner()); }
 
 void RectangleTransform::OnPlaced() {
-    // While data are read, the fields are still to come.
-    if (placed || Owner().InLoadedScene()) Resolve();
+    // Don't calculate the position while scene data is being read: the fields aren't set yet.
+    if (placed || Owner().InLoadedScene()) UpdateFromParent();
     if (!Owner().ActiveInHierarchy()) return;
-    if (m_holder) ui::Layout::Mark(*m_holder);
+    if (m_lastParent) ui::Layout::Invalidate(*m_lastParent);
     RectangleTransform* parent = ParentRectangle();
-    // Among the same siblings it keeps the clips and groups that it has above it.
-    if (!parent || !(m_holder == parent)) ui::CanvasDrawing::MarkBelow(Owner());
-    m_holder = parent;
-    if (m_holder) ui::Layout::Mark(*m_holder);
-    ui::CanvasDrawing::Placed(Owner());
+    // With another parent, another Clip or CanvasGroup may apply.
+    if (!parent || !(m_lastParent == parent)) ui::CanvasDrawing::InvalidateBelow(Owner());
+    m_lastParent = parent;
+    if (m_lastParent) ui::Layout::Invalidate(*m_lastParent);
+    ui::CanvasDrawing::OnReordered(Owner());
 }
 
 void RectangleTransform::OnJoin() {
-    m_holder = ParentRectangle();
-    if (m_holder) ui::Layout::Mark(*m_holder);
+    m_lastParent = ParentRectangle();
+    if (m_lastParent) ui::Layout::Invalidate(*m_lastParent);
 }
 
 void RectangleTransform::OnLeave() {
-    if (m_holder) ui::Layout::Mark(*m_holder);
+    if (m_lastParent) ui::Layout::Invalidate(*m_lastParent);
 }
 
 void RectangleTransform::OnMoved() {
     if (notes.moved || !Owner().ActiveInHierarchy()) return;
     notes.moved = true;
-    Shifted().emplace_back(this);
+    MovedList().emplace_back(this);
 }
 
-std::vector<Ref<RectangleTransform>>& RectangleTransform::Shifted() {
+std::vector<Ref<RectangleTransform>>& RectangleTransform::MovedList() {
     static auto& moved = *new std::vector<Ref<RectangleTransform>>;
     return moved;
 }

@@ -22,7 +22,7 @@ std::optional<Vector2> ScreenToLocal(const RectangleTransform& rectangle, Vector
 }
 
 std::optional<Vector2> PointOnPlane(const Matrix& place, const Ray& ray, bool bothWays) {
-    // origin + t * direction = position + u * right + v * up
+    // Solve for u and v: origin + t * direction = position + u * right + v * up
     const Vector3 right{place.m[0], place.m[1], place.m[2]}, up{place.m[4], place.m[5], place.m[6]};
     const Vector3 offset = ray.origin - place.Position(), across = Cross(right, up);
     const float slope = Dot(across, ray.direction);

@@ -11,20 +11,23 @@ struct Ray;
 
 namespace engine::ui {
 
-// Between the screen, in pixels from the lower left, and things on canvases. The camera is that of the canvas
-// or of the press; none stands for an overlay, whose world is the screen.
+// Conversions between canvases and the screen. Screen positions are in pixels from the lower left. `camera`
+// comes from Canvas::EventCamera() or PointerData::PressCamera(). It's null for overlays, where positions in
+// the world are positions on the screen.
 
 Vector2 WorldToScreen(const Camera* camera, Vector3 point);
-/// Where a screen point lies in the rectangle's own space; none when the camera looks past its plane.
+/// Converts a screen position to the rectangle's own space. Returns std::nullopt if the view ray doesn't hit
+/// the rectangle's plane.
 std::optional<Vector2> ScreenToLocal(const RectangleTransform& rectangle, Vector2 screen,
                                      const Camera* camera);
-/// Where a ray meets the plane of a rectangle that stands there; with `bothWays` also behind its origin.
+/// Returns where a ray hits the plane of a rectangle, in the rectangle's own space. `place` is the
+/// rectangle's world matrix. With `bothWays`, the plane may also lie behind the ray's origin.
 std::optional<Vector2> PointOnPlane(const Matrix& place, const Ray& ray, bool bothWays);
 bool ScreenPointInside(const RectangleTransform& rectangle, Vector2 screen, const Camera* camera);
 
 Vector2 ScreenSize();
-/// The part of the screen that no notch or rounded corner takes away, in pixels; all of it unless one was
-/// set.
+/// Returns the part of the screen without notches and rounded corners, in pixels. That's the whole screen
+/// until SetSafeArea() is called.
 Rectangle SafeArea();
 void SetSafeArea(const Rectangle& pixels);
 

@@ -12,7 +12,8 @@ namespace {
 
 constexpr float IconSide = 24;
 
-/// A line with round ends, or a circle.
+/// A part of an icon. If `radius` is 0, that's a line with round ends, otherwise a circle or a disc around
+/// `from`.
 struct Stroke {
     Vector2 from, to;
     float radius = 0;
@@ -87,7 +88,7 @@ void DrawIcon(const Shape& shape, int side, uint8_t* coverage) {
 void DrawCorner(const Shape& shape, float radius, float scale, int side, uint8_t* coverage) {
     const float blur = shape.blur * scale, line = shape.line * scale, round = radius * scale;
     for (int row = 0; row < side; ++row) {
-        // Rows come from the top, the corner lies at the bottom.
+        // Rows go from top to bottom, but y is the distance from the shape's lower edge.
         const float y = static_cast<float>(side - row) - 0.5f - blur;
         for (int column = 0; column < side; ++column) {
             const float x = static_cast<float>(column) + 0.5f - blur;

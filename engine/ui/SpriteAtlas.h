@@ -8,20 +8,22 @@
 
 namespace engine::ui {
 
-/// Sprites under names, most of them parts of one texture. A file of the kind "atlas" lists them; what an
-/// entry leaves out is as in Sprite, the texture as in the list:
+/// A set of named sprites, mostly parts of the same texture. It's loaded from a file of the kind "atlas":
 ///
 ///     {"texture":{"asset":"Icons.png"},
 ///      "sprites":[{"name":"user","part":{"x":0,"y":0,"width":64,"height":64}},
 ///                 {"name":"shop","texture":{"asset":"Shop.png"}}]}
+///
+/// Sprites without a texture of their own use the one at the top of the file, here "Icons.png". Other missing
+/// fields have the defaults of Sprite.
 struct SpriteAtlas {
-    /// By name, in the order of the file.
+    /// The sprites by name, in the order of the file.
     OrderedMap<std::string, Asset<Sprite>> sprites;
 
-    /// None when there is none of that name.
+    /// Returns the sprite of this name; null if there is none.
     Asset<Sprite> Find(const std::string& name) const;
 
-    /// Throws a JsonError for damage, also for a texture that isn't there.
+    /// Reads the content of an "atlas" file. Throws a JsonError if it's invalid or a texture is missing.
     static Asset<SpriteAtlas> Load(const JsonData& data);
 };
 

@@ -16,12 +16,13 @@ Theme& Theme::Current() {
 void Theme::Load() {
     const std::string path = folders::Content() + "/ui/theme.json";
     if (!files::Exists(path)) {
-        LogError("The theme {0} is missing: windows show without their looks", path);
+        LogError("The theme {0} is missing, so windows are shown without its colours, sizes and shapes",
+                 path);
         return;
     }
     const std::string own = folders::Content() + "/ui/theme@" + Settings::Get().profile + ".json";
     for (const std::string& file : {path, own}) {
-        if (files::Exists(file)) Guarded(file, [&] { Read(JsonData::Parse(files::Read(file))); });
+        if (files::Exists(file)) CatchAndLog(file, [&] { Read(JsonData::Parse(files::Read(file))); });
     }
 }
 
@@ -69,18 +70,19 @@ const Shape* Theme::FindShape(std::string_view name) const {
 
 namespace engine {
 
-void JsonForm<ui::Paint>::Read(const JsonData& json, ui::Paint& paint, const JsonReading& how) {
+void JsonForm<ui::ThemeColour>::Read(const JsonData& json, ui::ThemeColour& colour,
+                                     const JsonReadOptions& options) {
     if (json.IsString())
-        paint = ui::Theme::Current().FindColour(json.AsText());
+        colour = ui::Theme::Current().FindColour(json.AsText());
     else
-        ReadJson(json, paint.value, how);
+        ReadJson(json, colour.value, options);
 }
 
-void JsonForm<ui::TextSize>::Read(const JsonData& json, ui::TextSize& size, const JsonReading& how) {
+void JsonForm<ui::TextSize>::Read(const JsonData& json, ui::TextSize& size, const JsonReadOptions& options) {
     if (json.IsString())
         size = ui::Theme::Current().FindSize(json.AsText());
     else
-        ReadJson(json, size.value, how);
+        ReadJson(json, size.value, options);
 }
 
 }  // namespace engine

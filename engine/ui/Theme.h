@@ -9,27 +9,29 @@
 
 namespace engine::ui {
 
-/// The names that scene data uses for looks, so that all windows are of one kind: colours, text sizes and
-/// shapes.
+/// Named colours, text sizes and shapes. Scene data refers to them by name, so that all windows have the same
+/// style.
 ///
-/// Comes from "ui/theme.json" in the shipped data:
+/// The theme is read from "ui/theme.json" in the shipped data:
 ///
 ///     {"colours":{"accent":"#326CFD"},"sizes":{"title":60},"shapes":{"card":{"radius":32}}}
 class Theme {
 public:
     static Theme& Current();
 
-    /// Adds to what is there and replaces equal names. Throws a JsonError for damage.
+    /// Adds the entries of `data` to the theme, and replaces those with the same name. Throws a JsonError if
+    /// the data is invalid.
     void Read(const JsonData& data);
-    /// From the shipped data, and from "ui/theme@headset.json" what one build profile has of its own. A missing
-    /// theme is logged.
+    /// Reads the theme from the shipped data, then the changes for the current profile, such as
+    /// "ui/theme@headset.json". Logs an error if the theme is missing.
     void Load();
 
-    /// "accent", "accent/40" for 40 % of its opacity, or "#RRGGBB". Throws a JsonError for an unknown name.
+    /// Returns the colour for a name such as "accent", for "accent/40" (40 % of its opacity), or for
+    /// "#RRGGBB". Throws a JsonError if the name is unknown.
     Colour FindColour(std::string_view name) const;
-    /// Throws a JsonError for an unknown name.
+    /// Returns the text size of this name. Throws a JsonError if the name is unknown.
     float FindSize(std::string_view name) const;
-    /// None for an unknown name. Stays where it is.
+    /// Returns the shape of this name; null if the name is unknown. The pointer stays valid.
     const Shape* FindShape(std::string_view name) const;
 
 private:
@@ -38,17 +40,17 @@ private:
     std::map<std::string, Shape, std::less<>> m_shapes;
 };
 
-/// A colour that scene data may give by its name in the theme.
-struct Paint {
+/// A colour that scene data can also give by its name in the theme.
+struct ThemeColour {
     Colour value = Colour::White();
 
-    Paint() = default;
-    Paint(Colour colour) : value(colour) {}
+    ThemeColour() = default;
+    ThemeColour(Colour colour) : value(colour) {}
     operator Colour() const { return value; }
     bool operator==(engine::Colour other) const { return value == other; }
 };
 
-/// A text size that scene data may give by its name in the theme.
+/// A text size that scene data can also give by its name in the theme.
 struct TextSize {
     float value = 36;
 
@@ -62,13 +64,13 @@ struct TextSize {
 namespace engine {
 
 template <>
-struct JsonForm<ui::Paint> {
-    static void Read(const JsonData& json, ui::Paint& paint, const JsonReading& how);
-    static JsonData Write(const ui::Paint& paint) { return ToJson(paint.value); }
+struct JsonForm<ui::ThemeColour> {
+    static void Read(const JsonData& json, ui::ThemeColour& colour, const JsonReadOptions& options);
+    static JsonData Write(const ui::ThemeColour& colour) { return ToJson(colour.value); }
 };
 template <>
 struct JsonForm<ui::TextSize> {
-    static void Read(const JsonData& json, ui::TextSize& size, const JsonReading& how);
+    static void Read(const JsonData& json, ui::TextSize& size, const JsonReadOptions& options);
     static JsonData Write(const ui::TextSize& size) { return size.value; }
 };
 

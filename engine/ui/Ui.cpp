@@ -48,10 +48,10 @@ void RegisterUiTypes() {
     AnimatedValue::Register<&CanvasGroup::Alpha, &CanvasGroup::SetAlpha>("opacity");
     AnimatedValue::Register<&Graphic::Colour, &Graphic::SetColour>("colour");
     render::RegisterAssetKinds();
-    AssetKinds::RegisterForm<Sprite, Texture>("texture", &Sprite::Of);
-    AssetKinds::Register<SpriteAtlas>("atlas", &AssetKinds::Bytes, [](std::string json, const std::string&) {
-        return SpriteAtlas::Load(JsonData::Parse(json));
-    });
+    AssetKinds::RegisterConversion<Sprite, Texture>("texture", &Sprite::Of);
+    AssetKinds::Register<SpriteAtlas>(
+        "atlas", &AssetKinds::ReadBytes,
+        [](std::string json, const std::string&) { return SpriteAtlas::Load(JsonData::Parse(json)); });
 }
 
 Event<>& OnBeforeCanvases() {
@@ -61,37 +61,38 @@ Event<>& OnBeforeCanvases() {
 
 void UpdateCanvases() {
     OnBeforeCanvases().Raise();
-    // One after the other by number: widgets that hear of something may bring canvases or take them away.
+    // Loop by index, since callbacks of widgets may add or remove canvases.
     const auto each = [](const std::vector<Canvas*>& (*list)(), auto&& work) {
         for (size_t i = 0; i < list().size(); ++i) work(*list()[i]);
     };
-    each(&Canvas::All, [](Canvas& canvas) { canvas.FitScreen(); });
+    each(&Canvas::Roots, [](Canvas& canvas) { canvas.FitScreen(); });
     Layout::Run();
-    CanvasDrawing::FollowMoves();
-    each(&Canvas::Enabled, [](Canvas& canvas) { canvas.Drawing().Watch(); });
+    CanvasDrawing::InvalidateMoved();
+    each(&Canvas::AllEnabled, [](Canvas& canvas) { canvas.Drawing().CheckDensity(); });
     const uint32_t generation = Atlas::Shared().Generation();
-    CanvasRebuild::Run();
+    RebuildQueue::Run();
     if (Atlas::Shared().Generation() != generation) {
-        // What was drawn before the atlas started anew has lost its place there.
-        each(&Canvas::Enabled, [](Canvas& canvas) { canvas.Drawing().Refill(); });
-        CanvasRebuild::Run();
+        // The atlas was cleared during the rebuild, so widgets that were built before must be built again.
+        each(&Canvas::AllEnabled, [](Canvas& canvas) { canvas.Drawing().RebuildWidgets(); });
+        RebuildQueue::Run();
     }
-    each(&Canvas::Enabled, [](Canvas& canvas) { canvas.Drawing().Update(); });
-    each(&Canvas::All, [](Canvas& canvas) {
-        if (canvas.Mode() != CanvasMode::ScreenOverlay) CanvasDisplay::Refresh(canvas);
+    each(&Canvas::AllEnabled, [](Canvas& canvas) { canvas.Drawing().Update(); });
+    each(&Canvas::Roots, [](Canvas& canvas) {
+        if (canvas.Mode() != CanvasMode::ScreenOverlay) CanvasDisplay::UploadMeshes(canvas);
     });
 }
 
 void Start(Application& application) {
     RegisterUiTypes();
     Theme::Current().Load();
-    // While the window opens. Who needs them before they are there waits.
+    // Load the fonts and the atlas in the background while the window opens. If other code needs them
+    // earlier, it waits.
     WorkPool::Shared().Run([] {
         FontFamily::Default();
         Atlas::Shared();
     });
     application.AddStep(FrameMoment::Input, [] {
-        if (EventSystem* system = EventSystem::Current()) system->Step();
+        if (EventSystem* system = EventSystem::Current()) system->ProcessInput();
     });
     application.AddStep(FrameMoment::Layout, UpdateCanvases);
     render::SetOverlay([] { CanvasDisplay::DrawOverlays(TargetHandle::Place::Screen); });

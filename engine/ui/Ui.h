@@ -8,16 +8,18 @@ class Application;
 
 namespace engine::ui {
 
-/// Makes all widgets, layouts, canvases and event parts known to scene data.
+/// Registers all components of the UI toolkit, so that scene data can use them.
 void RegisterUiTypes();
 
-/// Adds the toolkit's work to each frame: events before the frame callbacks, layout and canvases after them.
-/// Reads the theme of the shipped data, and says which fonts are missing.
+/// Starts the UI toolkit: registers its components, loads theme and fonts, and adds its work to each frame.
+/// In a frame, UI events are sent before the frame callbacks; the layout and the canvases are updated after
+/// them. Missing fonts are logged.
 void Start(Application& application);
 
-/// One frame's layout and canvases; Start() sees to it.
+/// Updates the layout and all canvases. Start() makes this run once per frame.
 void UpdateCanvases();
-/// Raised each frame right before that, when all cameras stand where they look from: for what stands by them.
+/// Raised at the start of UpdateCanvases(), when all cameras are in their final position for this frame. Use
+/// it to place objects that depend on a camera.
 Event<>& OnBeforeCanvases();
 
 }  // namespace engine::ui

@@ -6,7 +6,7 @@
 namespace outside::looks {
 
 template <size_t N>
-Colours::Rgb Colours::Among(const Rgb (&ramp)[N], double place) {
+Colours::Rgb Colours::Interpolate(const Rgb (&ramp)[N], double place) {
     const double at = std::clamp(place, 0.0, 1.0) * (N - 1);
     const size_t low = std::min(static_cast<size_t>(at), N - 2);
     const double share = at - static_cast<double>(low);
@@ -15,31 +15,33 @@ Colours::Rgb Colours::Among(const Rgb (&ramp)[N], double place) {
 }
 
 Colours::Colours(Chance& chance) {
-    // They tint a light skin.
+    // Tints for the skin's texture, which is light. They go from light to dark.
     constexpr Rgb Skins[] = {{1, 1, 1},          {0.97, 0.95, 0.93}, {0.92, 0.89, 0.87}, {0.83, 0.80, 0.78},
                              {0.70, 0.67, 0.66}, {0.55, 0.53, 0.53}, {0.43, 0.42, 0.43}};
-    const double dark = std::pow(chance.Spread(Chance::Skin), 2.2);
-    m_skin = Among(Skins, dark);
+    const double dark = std::pow(chance.TraitValue(Chance::Skin), 2.2);
+    m_skin = Interpolate(Skins, dark);
     m_lips = {m_skin.r, m_skin.g * 0.94, m_skin.b * 0.94};
 
     constexpr Rgb Hairs[] = {{0.13, 0.12, 0.12}, {0.17, 0.15, 0.15}, {0.24, 0.18, 0.15}, {0.32, 0.24, 0.19},
                              {0.40, 0.29, 0.22}, {0.46, 0.31, 0.23}, {0.62, 0.46, 0.31}, {0.84, 0.67, 0.45}};
-    // Light hair grows on light skin.
-    const double any = chance.Spread(Chance::HairColour);
+    // Make the hair darker for darker skin, since light hair only looks natural with light skin.
+    const double any = chance.TraitValue(Chance::HairColour);
     const double light = std::pow(any, 1.2) * std::clamp(1.25 - 1.5 * dark, 0.15, 1.0);
-    m_hair = Among(Hairs, light);
+    m_hair = Interpolate(Hairs, light);
     constexpr double Grey = 0.96;
     if (any > Grey) m_hair = {0.60, 0.58, 0.56};
     m_brows = {m_hair.r * 0.8, m_hair.g * 0.8, m_hair.b * 0.8};
 
     constexpr Rgb Brown[] = {{0.30, 0.18, 0.11}, {0.46, 0.28, 0.16}, {0.62, 0.38, 0.19}},
                   Other[] = {{0.44, 0.44, 0.24}, {0.34, 0.48, 0.36}, {0.40, 0.52, 0.58}, {0.32, 0.48, 0.66}};
-    m_eyes = light > 0.5 && chance.Next() < 0.7 ? Among(Other, chance.Next()) : Among(Brown, chance.Next());
-    ChooseClothes(chance);
+    m_eyes = light > 0.5 && chance.Next() < 0.7 ? Interpolate(Other, chance.Next())
+                                                : Interpolate(Brown, chance.Next());
+    ChooseClothesColours(chance);
 }
 
-void Colours::ChooseClothes(Chance& chance) {
-    // All of them are in the fitting room's palette, so that two can dress alike.
+void Colours::ChooseClothesColours(Chance& chance) {
+    // Use only colours from the fitting room's palette, so that users can dress like the people whom they
+    // see.
     constexpr uint32_t Strong[] = {0x4C757A, 0xC27A6E, 0x707857, 0x804A5C, 0xC79E5C, 0x8CA8BF,
                                    0x9E6652, 0x919E87, 0xC49E99, 0x405E54, 0x9991B0, 0x476187},
                        Pale[] = {0xE0D1B8, 0xF2EFE8, 0xBDBAB8, 0xC7B294},
@@ -52,14 +54,15 @@ void Colours::ChooseClothes(Chance& chance) {
         const uint32_t hex = colours[place];
         return Rgb{(hex >> 16) / 255.0, (hex >> 8 & 255) / 255.0, (hex & 255) / 255.0};
     };
-    const Rgb strong = one(Strong, chance.Spread(Chance::TopColour)), pale = one(Pale, chance.Next()),
-              deep = one(Deep, chance.Spread(Chance::BottomColour)), middle = one(Middle, chance.Next());
+    const Rgb strong = one(Strong, chance.TraitValue(Chance::TopColour)), pale = one(Pale, chance.Next()),
+              deep = one(Deep, chance.TraitValue(Chance::BottomColour)), middle = one(Middle, chance.Next());
     m_denim = one(Denim, chance.Next());
 
-    // Where the strong colour goes; below a pale top stands a deep bottom, and the other way round.
+    // `where` decides which clothes get the strong colour. Top and bottom always differ in tone.
     const double where = chance.Next();
     m_clothes[Top] = where < 0.7 ? strong : where < 0.9 ? pale : deep;
-    // A coat in the colour of the skirt below would pass for a dress.
+    // If the top doesn't have the strong colour, give it to the coat. Otherwise, give the coat a colour that
+    // the bottom can't have: a coat and a skirt in the same colour would look like a dress.
     m_clothes[Coat] = where >= 0.7 ? strong : chance.Next() < 0.5 ? middle : one(Cool, chance.Next());
     m_clothes[Bottom] = where < 0.6   ? deep
                         : where < 0.7 ? pale
@@ -69,11 +72,11 @@ void Colours::ChooseClothes(Chance& chance) {
     m_clothes[Glasses] = deep;
     m_clothes[Bag] = chance.Next() < 0.5 ? middle : m_clothes[Coat];
     m_clothes[Hat] = m_clothes[Scarf] = chance.Next() < 0.5 ? strong : middle;
-    // Anything else keeps in the background.
+    // Entry 0 is for all parts without an entry of their own. It's an inconspicuous colour.
     m_clothes[0] = deep;
 }
 
-std::string Colours::Of(const std::string& material, int part) const {
+std::string Colours::MaterialColour(const std::string& material, int part) const {
     const auto has = [&](const char* word) { return material.find(word) != material.npos; };
     const Rgb* colour = nullptr;
     if (has("Hair") || has("Beard"))
@@ -88,7 +91,7 @@ std::string Colours::Of(const std::string& material, int part) const {
         colour = &m_skin;
     else if (has("jeans"))
         colour = &m_denim;
-    else if (material.starts_with(OfClothes))
+    else if (material.starts_with(ClothesPrefix))
         colour = &m_clothes.at(m_clothes.contains(part) ? part : 0);
     if (!colour) return "";
     char text[8];

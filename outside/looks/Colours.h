@@ -8,30 +8,30 @@
 
 namespace outside::looks {
 
-/// Chooses what goes together: skin, hair and eyes as they are found in people, and clothes with one strong
-/// colour at most, which something else may repeat.
+/// Chooses matching colours for a person: natural combinations of skin, hair and eyes, and clothes with at
+/// most one strong colour, which several pieces may share.
 class Colours {
 public:
-    /// The materials of what is worn begin like this.
-    static constexpr const char* OfClothes = "Wear_";
+    /// Names of the materials of worn items begin with this prefix.
+    static constexpr const char* ClothesPrefix = "Wear_";
 
     explicit Colours(Chance& chance);
 
-    /// Of a material on somebody's body, or on what is worn on `part`. Empty for those that keep their own
-    /// colour.
-    std::string Of(const std::string& material, int part) const;
+    /// Returns the colour of a material as "#aabbcc", or an empty string if the material keeps its own
+    /// colour. `part`: the Part on which the item with this material is worn, or 0 for the body itself.
+    std::string MaterialColour(const std::string& material, int part) const;
 
 private:
     struct Rgb {
         double r, g, b;
     };
     template <size_t N>
-    static Rgb Among(const Rgb (&ramp)[N], double place);
-    void ChooseClothes(Chance& chance);
+    static Rgb Interpolate(const Rgb (&ramp)[N], double place);
+    void ChooseClothesColours(Chance& chance);
 
     Rgb m_skin, m_hair, m_brows, m_eyes, m_lips;
     std::map<int, Rgb> m_clothes;
-    /// Jeans have their own blue.
+    /// Colour of jeans. Other clothes have the colours in `m_clothes`.
     Rgb m_denim;
 };
 

@@ -15,7 +15,7 @@ constexpr struct {
              {"CONTROL_FACTOR_ROTATION", "Rotation"},
              {"CONTROL_FACTOR_SCALE", "Scale"}};
 
-bool Read(const Json& row, Control& control) {
+bool ReadControl(const Json& row, Control& control) {
     control.bone = row.at("controllerName1");
     control.isPair = row.value("Mirroring1", 0) == 1 && control.bone.starts_with("left_");
     const std::string factor = row.at("controlFactor");
@@ -43,9 +43,9 @@ std::vector<Control> ReadControls(const std::filesystem::path& path) {
     for (const auto& [group, rows] : table.items()) {
         for (const Json& row : rows) {
             Control control;
-            // The body's stand below "0".
+            // Group "1" has the controls of the face, group "0" those of the body.
             control.isFace = group == "1";
-            if (Read(row, control)) controls.push_back(std::move(control));
+            if (ReadControl(row, control)) controls.push_back(std::move(control));
         }
     }
     return controls;

@@ -6,23 +6,25 @@
 
 namespace outside::looks {
 
-/// Something that the client's avatar editor changes on a person: one bone's place, turn or size.
+/// A control of the client's avatar editor: it changes the position, rotation or size of one bone.
 struct Control {
     enum Kind { Place, Turn, Size };
-    /// How far it goes in one direction, from how the bone rests: metres, degrees, shares of the size.
+    /// Range along one axis, relative to the bone at rest. In metres for positions, degrees for rotations,
+    /// and as a fraction for sizes.
     struct Limit {
         int axis;  // 0 x, 1 y, 2 z
         double least, most;
     };
 
-    /// Of a pair the left one, "left_x"; the right one is its mirror image.
+    /// Name of the bone. If `isPair` is true, this is the left one ("left_x"), and the right one mirrors it.
     std::string bone;
     bool isPair = false, isFace = false;
     Kind kind = Place;
     std::vector<Limit> limits;
 };
 
-/// From the client's table, "cfg/CustomizationAvatarControlData.json". None when it can't be read.
+/// Reads the controls from the client's table "cfg/CustomizationAvatarControlData.json". Returns an empty
+/// list if the file can't be read.
 std::vector<Control> ReadControls(const std::filesystem::path& table);
 
 }  // namespace outside::looks

@@ -12,7 +12,7 @@ namespace {
 
 using Json = nlohmann::ordered_json;
 
-/// The file's first chunk; the meshes stand behind it.
+/// Returns the first chunk of a binary glTF file, which is JSON. The meshes are in later chunks.
 Json ReadHeader(const std::filesystem::path& path) {
     std::ifstream file(path, std::ios::binary);
     char start[20];
@@ -38,7 +38,7 @@ ModelFile ModelFile::Read(const std::filesystem::path& file) {
     const Json nodes = header.value("nodes", Json::array());
     const std::function<void(size_t, int)> add = [&](size_t number, int parent) {
         const Json& node = nodes.at(number);
-        // The file counts x the other way round.
+        // Negate x, because the x axis of glTF files points in the opposite direction.
         const auto place = node.value("translation", Vector{});
         model.bones.push_back({node.value("name", ""), parent, {0 - place[0], place[1], place[2]}});
         const int own = static_cast<int>(model.bones.size()) - 1;

@@ -9,19 +9,19 @@ namespace outside::looks {
 
 using Vector = std::array<double, 3>;
 
-/// What there is to know of a model without its meshes.
+/// The bones and materials of a model file, without the meshes.
 struct ModelFile {
     struct Bone {
         std::string name;
         int parent = -1;
-        /// Within its parent, in metres, in the client's space.
+        /// Position relative to the parent, in metres and in the client's coordinate system.
         Vector place{};
     };
-    /// Parents first.
+    /// Parents come before their children.
     std::vector<Bone> bones;
     std::vector<std::string> materials;
 
-    /// From a binary glTF file. Empty when it can't be read.
+    /// Reads a binary glTF file. Returns an empty model if it can't be read.
     static ModelFile Read(const std::filesystem::path& file);
 };
 

@@ -26,12 +26,12 @@ std::string ToBase64(const std::string& bytes) {
     return text;
 }
 
-/// GZip in Base64.
-std::string Pack(const std::string& text) {
+/// Compresses a text with gzip and encodes the result as Base64.
+std::string Compress(const std::string& text) {
     constexpr int GZip = 16 + MAX_WBITS, Memory = 8;
     z_stream stream{};
     if (deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, GZip, Memory, Z_DEFAULT_STRATEGY) != Z_OK)
-        throw std::runtime_error("zlib can't begin");
+        throw std::runtime_error("zlib can't start the compression");
     std::string packed(deflateBound(&stream, text.size()), '\0');
     stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
     stream.avail_in = static_cast<uInt>(text.size());
@@ -40,12 +40,13 @@ std::string Pack(const std::string& text) {
     const int result = deflate(&stream, Z_FINISH);
     packed.resize(stream.total_out);
     deflateEnd(&stream);
-    if (result != Z_STREAM_END) throw std::runtime_error("a text can't be packed");
+    if (result != Z_STREAM_END) throw std::runtime_error("zlib can't compress a text");
     return ToBase64(packed);
 }
 
-/// "(x,y,z)" in ten-thousandths; nothing for what is as usual.
-std::string Write(const Vector& vector, const Vector& usual) {
+/// Writes a vector as "(x,y,z)", with its numbers multiplied by 10,000. Returns an empty string if the vector
+/// is equal to `usual`.
+std::string VectorToText(const Vector& vector, const Vector& usual) {
     if (vector == usual) return "";
     std::string text;
     for (const double number : vector) {
@@ -61,20 +62,20 @@ std::string Write(const Vector& vector, const Vector& usual) {
 std::string Person::Equipment() const {
     Json outfit = Json::object();
     for (const Item& item : items) outfit[std::to_string(item.part)] = std::to_string(item.id) + ",0,,";
-    return "newstandard:" + Pack(outfit.dump());
+    return "newstandard:" + Compress(outfit.dump());
 }
 
 std::string Person::Surface() const {
     Json table = Json::object();
     for (const auto& [name, bone] : bones) {
         table[std::to_string(table.size())] = {{"controlname", name},
-                                               {"position", Write(bone.place, {NAN, NAN, NAN})},
-                                               {"rotation", Write(bone.turn, {})},
-                                               {"scale", Write(bone.size, {1, 1, 1})}};
+                                               {"position", VectorToText(bone.place, {NAN, NAN, NAN})},
+                                               {"rotation", VectorToText(bone.turn, {})},
+                                               {"scale", VectorToText(bone.size, {1, 1, 1})}};
     }
-    char lift[32];
-    std::snprintf(lift, sizeof lift, "%.5f", height);
-    return table.dump() + "#" + lift + "#" + Pack(Json{{"colorDic", colours}}.dump());
+    char liftText[32];
+    std::snprintf(liftText, sizeof liftText, "%.5f", lift);
+    return table.dump() + "#" + liftText + "#" + Compress(Json{{"colorDic", colours}}.dump());
 }
 
 }  // namespace outside::looks

@@ -8,7 +8,7 @@
 
 namespace outside::looks {
 
-/// Parts of the item table on which something is worn.
+/// Parts of the body on which items are worn, as numbered in the table of items.
 enum Part : int {
     Hair = 30,
     Beard = 40,
@@ -22,30 +22,33 @@ enum Part : int {
     Bag = 2008
 };
 
-/// What somebody looks like, ready for a role's record.
+/// What a person looks like. Equipment() and Surface() return this as the two texts that the world server
+/// stores for a role, which is a character in the world.
 struct Person {
     struct Item {
         uint64_t id = 0;
         int part = 0;
-        /// The model for this person's gender.
+        /// Id of the item's model for this person's gender.
         std::string model;
     };
-    /// As the bone stands within its parent: metres, degrees, factors.
+    /// Position (in metres), rotation (in degrees) and scale of a bone, relative to its parent.
     struct Bone {
         Vector place{}, turn{}, size{1, 1, 1};
     };
 
     bool isWoman = false;
     std::vector<Item> items;
-    /// Those that are not as the body's model has them.
+    /// The bones that the avatar editor can change, by name. All other bones are as in the body's model.
     std::map<std::string, Bone> bones;
-    /// How far the whole body is lifted, so that its feet stand on the ground.
-    double height = 0;
-    /// By material: "#aabbcc".
+    /// Distance in metres by which the whole body is lifted, so that its feet are on the ground.
+    double lift = 0;
+    /// Colours such as "#aabbcc", by material.
     std::map<std::string, std::string> colours;
 
-    /// A role's texts, as clients write and read them.
+    /// Returns `items` as the text `equipment`, which the world server stores for each character.
     std::string Equipment() const;
+    /// Returns `bones`, `lift` and `colours` as the text `surface`, which the world server stores for each
+    /// character.
     std::string Surface() const;
 };
 

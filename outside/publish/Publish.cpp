@@ -8,7 +8,7 @@
 #include <set>
 #include <stdexcept>
 
-#include "outside/server/Codes.h"
+#include "outside/server/Encoding.h"
 
 namespace outside {
 
@@ -33,15 +33,15 @@ void Write(const fs::path& path, const std::string& bytes) {
     fs::rename(beside, path);
 }
 
-/// The last number counts minutes: a client also has what other build folders have published, and takes only
-/// what is newer.
+/// Returns a newer version than `version`. Its last number is the time in minutes, so that it's also newer
+/// than versions from other build folders. Clients may have one of those, and only accept a newer one.
 std::string NextVersion(const std::string& version) {
     const size_t last = version.rfind('.') + 1;
     const long minutes = std::time(nullptr) / 60;
     return version.substr(0, last) + std::to_string(std::max(minutes, std::stol(version.substr(last)) + 1));
 }
 
-/// Takes files one by one and lists them.
+/// Writes the files of a package one by one, and the list of them at the end.
 class Package {
 public:
     explicit Package(fs::path folder) : m_folder(std::move(folder)) {}
@@ -53,7 +53,7 @@ public:
             m_replaced[path] = bytes;
         m_contents.push_back({{"path", path}, {"md5", Md5(bytes)}, {"size", bytes.size()}});
     }
-    /// Answers the name that it got.
+    /// Adds a file as a bundle, whose name contains a checksum. Returns this name.
     std::string AddBundle(const std::string& path, const std::string& bytes) {
         const fs::path name(path);
         const std::string hashed =
@@ -62,7 +62,8 @@ public:
         return hashed;
     }
     void WriteList(std::string version) {
-        // These differ from the old list, by which clients load until the new one is there.
+        // Replace changed files as late as possible: until the new list is written, clients check them
+        // against the checksums of the old one.
         for (const auto& [name, bytes] : m_replaced) Write(m_folder / name, bytes);
         const fs::path path = m_folder / "version_config.json";
         if (version.empty()) {
@@ -84,7 +85,7 @@ private:
 void Publish(const fs::path& source, const fs::path& target, const std::string& version) {
     Package package(target);
     Json catalog = Json::object();
-    /// What the catalog has to say of each file, by its path.
+    // New values for the catalog's entries, by the file's path in `source`.
     std::map<std::string, Json> files;
     if (fs::exists(source / "catalog.json")) catalog = Json::parse(Read(source / "catalog.json"));
     for (const Json& entry : catalog.value("entries", Json::array()))
@@ -106,7 +107,8 @@ void Publish(const fs::path& source, const fs::path& target, const std::string& 
     }
     if (!catalog.empty()) {
         for (Json& entry : catalog["entries"]) {
-            // Addresses and what the client has already stay as they are.
+            // Leave entries without a file as they are: their content is at a web address, or shipped with
+            // the client.
             if (const Json& file = files[entry.at("url").get<std::string>()]; !file.empty())
                 entry.update(file);
         }

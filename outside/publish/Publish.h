@@ -5,14 +5,14 @@
 
 namespace outside {
 
-/// Makes a content package of a folder, for clients to update from: copies its files to `target` and writes
-/// the version list there, last, so that it never names what isn't there yet. Without a version it gets the
-/// one after the last, or, when nothing has changed since, writes nothing.
+/// Publishes the folder `source` as a content package from which clients update. Copies its files to
+/// `target`, and writes the version list there at the end, so that the list never names missing files. If
+/// `version` is empty, the package gets the next version number, or stays as it is if no file has changed.
 ///
-/// Files that end in ".bundle", and those that the folder's "catalog.json" lists, become bundles with their
-/// checksum in their name: "lamp.glb" is published as "lamp_<32 digits>.bundle", and the catalog follows.
-/// Such a file never changes, so clients can go on with a broken download. What older versions need stays in
-/// `target`. Files whose name begins with a dot stay out.
+/// Files that end in ".bundle", and files that the folder's "catalog.json" lists, are published as bundles
+/// with a checksum in the name: "lamp.glb" becomes "lamp_<32 digits>.bundle", also in the published catalog.
+/// A bundle never changes, so clients can continue a broken download. Bundles of older versions stay in
+/// `target`, because clients may still need them. Files whose names begin with a dot aren't published.
 void Publish(const std::filesystem::path& source, const std::filesystem::path& target,
              const std::string& version = {});
 

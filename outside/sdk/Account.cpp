@@ -1,4 +1,4 @@
-// The account service's SDK.
+// Stand-in for the SDK of the account service.
 
 #include <algorithm>
 #include <mutex>
@@ -33,52 +33,55 @@ bool IsMobileNumber(const std::string& phone) {
     return phone.size() == 11 && phone[0] == '1' && phone[1] >= '3' && std::ranges::all_of(phone, isDigit);
 }
 
-/// There is no network of phones here: the code for a number is its last six digits.
-std::string CodeFor(const std::string& phone) { return phone.substr(phone.size() - 6); }
+/// Returns the verification code for a phone number. It's always the number's last six digits, because this
+/// stand-in can't send text messages.
+std::string VerificationCode(const std::string& phone) { return phone.substr(phone.size() - 6); }
 
-/// Signs in by phone number and code, in a window of its own or for somebody else's, and remembers who did.
-/// Used on the main thread; answers come on the SDK's.
+/// Signs the user in by phone number and code, and remembers the user. Login() opens a window for this. A
+/// window of the client can also call SendCode() and LoginByCode() itself.
+///
+/// Use this class on the main thread. The listener is called on the SDK thread.
 class AccountManager {
 public:
     void Start(const JavaObject& listener) {
         m_listener = listener;
-        engine::Guarded("Account SDK",
-                        [&] { SetPhone(ProtectedStore::Get().Read(Remembered).value_or("")); });
+        engine::CatchAndLog("Account SDK",
+                            [&] { SetPhone(ProtectedStore::Get().Read(Remembered).value_or("")); });
     }
     void Login() {
-        if (SignedIn()) return SayWho("onLoginSuccess");
+        if (IsSignedIn()) return ReportUser("onLoginSuccess");
         Windows::CloseWindow(m_window.Get());
         m_window = Windows::MakeWindow("UI/LoginWindowByPhoneNum");
         VaskUI::Instance()->Open(m_window.Get());
     }
     void SendCode(const std::string& phone) {
         if (!IsMobileNumber(phone))
-            return Answer("onSMSError", false, WrongNumber, "The phone number is wrong");
-        ShowMessage("【泰沃】您的验证码是 " + CodeFor(phone));
-        Answer("onSMSGetDynamicPwdSuccess");
+            return CallListener("onSMSError", false, WrongNumber, "The phone number is wrong");
+        ShowMessage("【泰沃】您的验证码是 " + VerificationCode(phone));
+        CallListener("onSMSGetDynamicPwdSuccess");
     }
     void LoginByCode(const std::string& phone, const std::string& code) {
-        if (!IsMobileNumber(phone) || code != CodeFor(phone))
-            return Answer("onSMSError", false, WrongCode, "The code is wrong");
-        Remember(phone);
+        if (!IsMobileNumber(phone) || code != VerificationCode(phone))
+            return CallListener("onSMSError", false, WrongCode, "The code is wrong");
+        SavePhone(phone);
         HideMessage();
-        // It may be the one that called.
+        // Close the window later, since the window itself may have called this function.
         engine::MainThreadQueue::Get().Queue(
             [window = std::exchange(m_window, nullptr)] { Windows::CloseWindow(window.Get()); });
-        SayWho("onSMSLoginSuccess");
+        ReportUser("onSMSLoginSuccess");
     }
     void HideMessage() { m_message.Stop(); }
     void Logout() {
-        Remember("");
-        Answer("onLogout");
+        SavePhone("");
+        CallListener("onLogout");
     }
 
-    // From any thread.
+    // IsSignedIn(), Cookie(), UserId() and Name() may be called on any thread.
 
-    bool SignedIn() const { return !Phone().empty(); }
-    /// One account has the same cookie each time.
-    std::string Cookie() const { return FromPhone("cookie", 64); }
-    std::string User() const { return FromPhone("user", 12); }
+    bool IsSignedIn() const { return !Phone().empty(); }
+    /// Returns the account's cookie, which is always the same for the same account.
+    std::string Cookie() const { return DeriveId("cookie", 64); }
+    std::string UserId() const { return DeriveId("user", 12); }
     std::string Name() const {
         const std::string phone = Phone();
         return phone.empty() ? "" : "用户" + phone.substr(phone.size() - 4);
@@ -88,13 +91,15 @@ private:
     static constexpr const char* Remembered = "account-service";
 
     template <typename... Args>
-    void Answer(const char* method, const Args&... arguments) const {
+    void CallListener(const char* method, const Args&... arguments) const {
         OnSdkThread([listener = m_listener, method, arguments...] { listener.Call(method, arguments...); });
     }
-    void SayWho(const char* method) const { Answer(method, Cookie(), User(), Name(), std::string()); }
-    void Remember(const std::string& phone) {
+    void ReportUser(const char* method) const {
+        CallListener(method, Cookie(), UserId(), Name(), std::string());
+    }
+    void SavePhone(const std::string& phone) {
         SetPhone(phone);
-        engine::Guarded("Account SDK", [&] {
+        engine::CatchAndLog("Account SDK", [&] {
             if (phone.empty())
                 ProtectedStore::Get().Remove(Remembered);
             else
@@ -109,11 +114,11 @@ private:
         std::lock_guard lock(m_lock);
         return m_phone;
     }
-    std::string FromPhone(const std::string& what, size_t digits) const {
+    std::string DeriveId(const std::string& what, size_t digits) const {
         const std::string phone = Phone();
         return phone.empty() ? "" : engine::ToHex(engine::Sha256(what + " " + phone)).substr(0, digits);
     }
-    /// Again and again, for as long as it takes to type a code.
+    /// Shows the message several times in a row, so that the user has time to type the code.
     void ShowMessage(const std::string& text) {
         constexpr double ToastSeconds = 3.1;
         HideMessage();
@@ -123,7 +128,7 @@ private:
 
     JavaObject m_listener;
     mutable std::mutex m_lock;
-    /// Of who is signed in. A secret.
+    /// Phone number of the signed-in user, or an empty string. Don't log it.
     std::string m_phone;
     engine::Ref<engine::SceneObject> m_window;
     engine::TweenHandle m_message;
@@ -154,9 +159,9 @@ JavaObject MakeManager() {
          {"logoutFromOrbix", act([](Self& s, const With&) { s.Logout(); })},
          {"loadAccountCenter", act([](Self&, const With&) {})},
          {"stopLooperLoginCheck", act([](Self& s, const With&) { s.HideMessage(); })},
-         {"isLoginFromOrbix", tell([](const Self& s) { return s.SignedIn(); })},
+         {"isLoginFromOrbix", tell([](const Self& s) { return s.IsSignedIn(); })},
          {"getKavro", tell([](const Self& s) { return s.Cookie(); })},
-         {"getUid", tell([](const Self& s) { return s.User(); })},
+         {"getUid", tell([](const Self& s) { return s.UserId(); })},
          {"getDisplayName", tell([](const Self& s) { return s.Name(); })},
          {"getUserAvatar", tell([](const Self&) { return std::string(); })},
          {"getZid", tell([](const Self&) { return engine::Device::Get().UniqueId(); })},
@@ -167,8 +172,8 @@ JavaObject MakeManager() {
 }  // namespace
 
 void ProvideAccount() {
-    engine::java::Provide("com.telvo.tesserasdk.TesseraManager",
-                          {{"new", [](const JavaArguments&) { return JavaValue(MakeManager()); }}});
+    engine::java::RegisterClass("com.telvo.tesserasdk.TesseraManager",
+                                {{"new", [](const JavaArguments&) { return JavaValue(MakeManager()); }}});
 }
 
 }  // namespace outside

@@ -1,4 +1,5 @@
-// The application's window on the device, and the few system classes that the client uses beside it.
+// Stand-ins for the Android activity in which the client runs, and for the few system classes that the client
+// uses with it.
 
 #include <sys/utsname.h>
 
@@ -26,7 +27,7 @@ using engine::JavaObject;
 using engine::JavaValue;
 using Telvo::Zuzi::QEL::UI::Tips;
 
-/// As Android has it.
+/// Android's value for a granted permission.
 constexpr int32_t Granted = 0;
 
 JavaObject::Method Text(std::function<std::string()> get) {
@@ -41,8 +42,8 @@ std::string KernelVersion() {
     return uname(&system) == 0 ? system.release : "";
 }
 
-/// A desktop has no carrier, no wireless facts for everybody to read, and nobody who would refuse a
-/// permission.
+/// Creates the activity's Java object. It reports no carrier and no wireless network, and grants every
+/// permission, because this is a desktop.
 JavaObject MakeActivity() {
     const auto listener = std::make_shared<JavaObject>();
     JavaObject::Methods methods = {
@@ -81,7 +82,7 @@ JavaObject MakeActivity() {
         return JavaValue();
     };
     methods["installApk"] = [](const JavaArguments&) {
-        engine::LogWarning("The system's own tools install applications here");
+        engine::LogWarning("The client can't install applications on this system");
         return JavaValue();
     };
     methods["ExitApp"] = [](const JavaArguments&) {
@@ -91,7 +92,8 @@ JavaObject MakeActivity() {
     return JavaObject("com.telvo.ostrel.Activity", std::move(methods));
 }
 
-/// Pictures are named by their bytes; titles come from users.
+/// Saves a picture in the user's gallery and returns its address. The file is named after a hash of the
+/// picture, not after the picture's title: a user has written the title, so it may be unusable as a name.
 std::string SavePicture(const std::string& bytes) {
     const std::string path =
         engine::folders::Persistent() + "/Gallery/" + engine::ToHex(engine::Md5(bytes)) + ".png";
@@ -102,27 +104,28 @@ std::string SavePicture(const std::string& bytes) {
 }  // namespace
 
 void ProvideActivity() {
-    engine::java::Provide("com.telvo.ostrel.Player",
-                          {{"currentActivity", [activity = MakeActivity()](const JavaArguments&) {
-                                return JavaValue(activity);
-                            }}});
-    engine::java::Provide("android.widget.Toast",
-                          {{"makeText", [](const JavaArguments& with) {
-                                const auto show = [text = with.At<std::string>(1)](const JavaArguments&) {
-                                    engine::MainThreadQueue::Get().Queue([text] { Tips::ShowTips(text); });
-                                    return JavaValue();
-                                };
-                                return JavaValue(JavaObject("android.widget.Toast", {{"show", show}}));
-                            }}});
-    engine::java::Provide("android.graphics.BitmapFactory",
-                          {{"decodeByteArray", [](const JavaArguments& with) {
-                                const std::string bytes =
-                                    with.At<std::string>(0).substr(static_cast<size_t>(with.At<int32_t>(1)),
-                                                                   static_cast<size_t>(with.At<int32_t>(2)));
-                                return JavaValue(JavaObject("android.graphics.Bitmap",
-                                                            {{"bytes", Text([bytes] { return bytes; })}}));
-                            }}});
-    engine::java::Provide(
+    engine::java::RegisterClass("com.telvo.ostrel.Player",
+                                {{"currentActivity", [activity = MakeActivity()](const JavaArguments&) {
+                                      return JavaValue(activity);
+                                  }}});
+    engine::java::RegisterClass(
+        "android.widget.Toast",
+        {{"makeText", [](const JavaArguments& with) {
+              const auto show = [text = with.At<std::string>(1)](const JavaArguments&) {
+                  engine::MainThreadQueue::Get().Queue([text] { Tips::ShowTips(text); });
+                  return JavaValue();
+              };
+              return JavaValue(JavaObject("android.widget.Toast", {{"show", show}}));
+          }}});
+    engine::java::RegisterClass(
+        "android.graphics.BitmapFactory",
+        {{"decodeByteArray", [](const JavaArguments& with) {
+              const std::string bytes = with.At<std::string>(0).substr(
+                  static_cast<size_t>(with.At<int32_t>(1)), static_cast<size_t>(with.At<int32_t>(2)));
+              return JavaValue(
+                  JavaObject("android.graphics.Bitmap", {{"bytes", Text([bytes] { return bytes; })}}));
+          }}});
+    engine::java::RegisterClass(
         "android.provider.MediaStore$Images$Media",
         {{"insertImage", [](const JavaArguments& with) {
               return JavaValue(SavePicture(with.At<JavaObject>(1).Call<std::string>("bytes")));

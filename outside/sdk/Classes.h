@@ -2,7 +2,7 @@
 
 namespace outside {
 
-// Each makes some of the device's Java classes known.
+// Each of these functions registers stand-ins for some of the device's Java classes.
 
 void ProvideActivity();
 void ProvideAccount();

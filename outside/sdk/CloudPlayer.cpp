@@ -1,4 +1,4 @@
-// The cloud media player's SDK.
+// Stand-in for the media player in the device maker's SDK. Its Java class is TLCloudMediaPlayer.
 
 #include <cmath>
 #include <map>
@@ -46,54 +46,55 @@ enum Info : int32_t {
     StateChanged = 700
 };
 
-/// As Android's own player has them.
+/// Error codes, the same as in Android's own player.
 constexpr int32_t CantRead = -1004, Malformed = -1007;
 
-/// Starts by itself once it is prepared. Used on the main thread; listeners are called on the SDK's.
+/// Plays a film, which starts by itself as soon as it's prepared. Use it on the main thread; listeners are
+/// called on the SDK thread.
 class CloudPlayer : public std::enable_shared_from_this<CloudPlayer> {
 public:
     ~CloudPlayer() { Close(); }
 
-    /// One player as Java sees it.
+    /// Returns the Java object for a player.
     static JavaObject AsJava(const std::shared_ptr<CloudPlayer>& player);
 
     void SetListener(const char* method, const JavaObject& listener) { m_listeners[method] = listener; }
     void SetOption(const std::string& key, int64_t value) { m_options[key] = value; }
     void SetDataSource(const std::string& address) {
         m_address = address;
-        Reach(Initialized);
+        SetState(Initialized);
     }
     int32_t Prepare() {
         Close();
         m_film = Film::Open(m_address, {.pictures = Option("vn", 0) == 0,
                                         .start = static_cast<double>(Option("seek-at-start", 0)) / 1000,
                                         .probeSize = Option("max-probe-size", 0)});
-        m_film->onEvent = [this](FilmEvent event) { Hear(event); };
-        m_film->onText = [this](const std::string& text) { Tell("onSEI", text); };
+        m_film->onEvent = [this](FilmEvent event) { HandleEvent(event); };
+        m_film->onText = [this](const std::string& text) { CallListener("onSEI", text); };
         m_film->SetLoop(m_loops);
         m_film->SetVolume(m_volume);
-        Turn();
-        engine::audio::Play(m_film->Sound());
+        UpdateYaw();
+        engine::audio::Play(m_film->CreateSoundStream());
         m_rendered = false;
-        Reach(Preparing);
+        SetState(Preparing);
         return 0;
     }
 
     void Start() {
         if (m_state != Prepared && m_state != Paused && m_state != Completed) return;
         m_film->Play();
-        Reach(Started);
+        SetState(Started);
     }
     void Pause() {
         if (m_state != Prepared && m_state != Started) return;
         m_film->Pause();
-        Reach(Paused);
+        SetState(Paused);
     }
     void Stop() {
         Close();
-        Reach(Stopped);
+        SetState(Stopped);
     }
-    /// Nothing more is reported.
+    /// Closes the player. Listeners aren't called any more.
     void Release() {
         m_listeners.clear();
         Close();
@@ -102,7 +103,7 @@ public:
     }
     void Seek(int64_t milliseconds) {
         if (m_state < Prepared || m_state > Completed || Duration() == 0) return;
-        // Its name notwithstanding.
+        // Despite the option's name, 0 means accurate.
         const bool exact = Option("enable-accurate-seek", 1) == 0;
         m_film->Seek(static_cast<double>(milliseconds) / 1000, exact);
         if (m_state == Completed) Start();
@@ -118,16 +119,16 @@ public:
     }
     void SetYaw(float yaw) {
         m_yaw = yaw;
-        Turn();
+        UpdateYaw();
     }
-    void PlaceSound(bool places) {
-        m_places = places;
-        Turn();
+    void EnableSpatialSound(bool enabled) {
+        m_isSpatial = enabled;
+        UpdateYaw();
     }
 
     int32_t GetState() const { return m_state; }
-    bool Loops() const { return m_loops; }
-    /// 0 for a live stream.
+    bool IsLooping() const { return m_loops; }
+    /// Returns the film's length in milliseconds, or 0 for a live stream.
     int64_t Duration() const {
         const bool known = m_film && m_film->Ready() && !std::isinf(m_film->Duration());
         return known ? std::llround(m_film->Duration() * 1000) : 0;
@@ -136,10 +137,10 @@ public:
     int32_t Width() const { return m_film ? m_film->Width() : 0; }
     int32_t Height() const { return m_film ? m_film->Height() : 0; }
 
-    // --- On the render thread
+    // --- The film's picture as an OpenGL texture
 
     void UpdateTexture() {
-        if (m_film && m_film->Show(m_picture)) m_texture = static_cast<int32_t>(m_picture->Native());
+        if (m_film && m_film->UpdateTexture(m_picture)) m_texture = static_cast<int32_t>(m_picture->Native());
     }
     int32_t Texture() const { return m_texture; }
     void DestroySurface() {
@@ -148,7 +149,8 @@ public:
     }
 
 private:
-    /// The film may be in the middle of telling something.
+    /// Closes the film. Removes its `onEvent` first: this function may run inside that callback, and the film
+    /// would report further events afterwards.
     void Close() {
         if (m_film) m_film->onEvent = nullptr;
         m_film = nullptr;
@@ -157,29 +159,30 @@ private:
         const auto found = m_options.find(key);
         return found == m_options.end() ? usual : found->second;
     }
-    /// To where the screen is, seen from the listener; up and down make no difference.
-    void Turn() {
-        if (m_film) m_film->SetYaw(m_places ? m_yaw : 0);
+    /// Lets the film's sound come from the direction of the screen, as seen from the listener. Ignores how
+    /// high the screen is.
+    void UpdateYaw() {
+        if (m_film) m_film->SetYaw(m_isSpatial ? m_yaw : 0);
     }
-    void Reach(State state) {
+    void SetState(State state) {
         if (std::exchange(m_state, state) != state) Report(StateChanged);
     }
-    void Report(Info info) { Tell("onInfo", int32_t{info}, int32_t{0}); }
+    void Report(Info info) { CallListener("onInfo", int32_t{info}, int32_t{0}); }
     template <typename... Args>
-    void Tell(const char* method, const Args&... arguments) {
+    void CallListener(const char* method, const Args&... arguments) {
         const JavaObject& listener = m_listeners[method];
         if (!listener) return;
         OnSdkThread([player = shared_from_this(), listener, method, arguments...]() mutable {
-            engine::Guarded("Cloud player", [&] { listener.Call(method, AsJava(player), arguments...); });
-            // Films end on the main thread.
-            engine::EndOnMainThread(std::move(player));
+            engine::CatchAndLog("Cloud player", [&] { listener.Call(method, AsJava(player), arguments...); });
+            // Release the player on the main thread, where its film has to be destroyed.
+            engine::ReleaseOnMainThread(std::move(player));
         });
     }
     void Fail(int32_t what) {
-        Reach(Error);
-        Tell("onError", what, int32_t{0});
+        SetState(Error);
+        CallListener("onError", what, int32_t{0});
     }
-    void Hear(FilmEvent event);
+    void HandleEvent(FilmEvent event);
     void StartSoon();
 
     std::map<std::string, JavaObject> m_listeners;
@@ -190,10 +193,10 @@ private:
     int32_t m_texture = 0;
     State m_state = Idle;
     float m_volume = 1, m_yaw = 0;
-    bool m_loops = false, m_places = false, m_rendered = false;
+    bool m_loops = false, m_isSpatial = false, m_rendered = false;
 };
 
-void CloudPlayer::Hear(FilmEvent event) {
+void CloudPlayer::HandleEvent(FilmEvent event) {
     switch (event) {
         case FilmEvent::Ready:
             m_state = Prepared;
@@ -202,7 +205,7 @@ void CloudPlayer::Hear(FilmEvent event) {
             return StartSoon();
         case FilmEvent::Started:
             if (std::exchange(m_rendered, true)) return;
-            if (m_film->HasPictures()) {
+            if (m_film->HasVideo()) {
                 Report(SizeChanged);
                 Report(PicturesStarted);
             }
@@ -216,10 +219,10 @@ void CloudPlayer::Hear(FilmEvent event) {
             return Report(BufferingStarted);
         case FilmEvent::FinishedBuffering:
             return Report(BufferingEnded);
-        case FilmEvent::Sought:
+        case FilmEvent::FinishedSeeking:
             return Report(SeekComplete);
         case FilmEvent::Finished:
-            Reach(Completed);
+            SetState(Completed);
             return Report(HasCompleted);
         case FilmEvent::LoadFailed:
             return Fail(CantRead);
@@ -228,7 +231,7 @@ void CloudPlayer::Hear(FilmEvent event) {
     }
 }
 
-/// Late enough for whoever wants to pause it before anything is heard.
+/// Starts the film after a moment, so that the client can still pause it before anything is heard.
 void CloudPlayer::StartSoon() {
     constexpr double Moment = 0.05;
     engine::MainThreadQueue::Get().Queue(
@@ -268,14 +271,14 @@ JavaObject CloudPlayer::AsJava(const std::shared_ptr<CloudPlayer>& player) {
          {"stop", act([](Self& s, const With&) { s.Stop(); })},
          {"release", act([](Self& s, const With&) { s.Release(); })},
          {"isPlaying", tell([](const Self& s) { return s.GetState() == Started; })},
-         {"isLooping", tell([](const Self& s) { return s.Loops(); })},
+         {"isLooping", tell([](const Self& s) { return s.IsLooping(); })},
          {"setLooping", act([](Self& s, const With& w) { s.SetLooping(w.At<bool>(0)); })},
          {"seekTo", act([](Self& s, const With& w) { s.Seek(w.At<int64_t>(0)); })},
          {"getDuration", tell([](const Self& s) { return s.Duration(); })},
          {"getCurrentPosition", tell([](const Self& s) { return s.Position(); })},
          {"getPlayerState", tell([](const Self& s) { return s.GetState(); })},
          {"setVolume", act([](Self& s, const With& w) { s.SetVolume(w.At<float>(0)); })},
-         {"enableWanos", act([](Self& s, const With& w) { s.PlaceSound(w.At<bool>(0)); })},
+         {"enableWanos", act([](Self& s, const With& w) { s.EnableSpatialSound(w.At<bool>(0)); })},
          {"setWanosConfig", act([](Self&, const With&) {})},
          {"setYawAndPitch",
           [player](const With& w) {
@@ -296,10 +299,10 @@ JavaObject CloudPlayer::AsJava(const std::shared_ptr<CloudPlayer>& player) {
 }  // namespace
 
 void ProvideCloudPlayer() {
-    engine::java::Provide("com.telvo.cloud.media.player.TLCloudMediaPlayer",
-                          {{"new", [](const JavaArguments&) {
-                                return JavaValue(CloudPlayer::AsJava(std::make_shared<CloudPlayer>()));
-                            }}});
+    engine::java::RegisterClass("com.telvo.cloud.media.player.TLCloudMediaPlayer",
+                                {{"new", [](const JavaArguments&) {
+                                      return JavaValue(CloudPlayer::AsJava(std::make_shared<CloudPlayer>()));
+                                  }}});
 }
 
 }  // namespace outside

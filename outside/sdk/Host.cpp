@@ -1,6 +1,9 @@
-// The application around the client, the cloud phone and the statistics service: three small SDKs that
-// remember what they are told, and say what a test wants them to say. Little is said by itself: the
-// application greets its user, and a cloud phone tells who has signed in there.
+// Stand-ins for three small SDKs. They connect the client with the application that contains it, with the
+// user's own phone if the client runs on a phone in the cloud, and with the statistics service.
+//
+// The stand-ins record what the client sends, and send the client what a test asks them to. Only two messages
+// to the client are automatic: the application sends a ping when it gets the user's id, and the user's phone
+// sends a login cookie when the client asks who has signed in there.
 
 #include <mutex>
 #include <vector>
@@ -22,8 +25,8 @@ using engine::JavaArguments;
 using engine::JavaObject;
 using engine::JavaValue;
 
-/// What an SDK was told, oldest first.
-class Memory {
+/// The messages that an SDK has received, oldest first.
+class ReceivedMessages {
 public:
     void Add(std::string text) {
         std::lock_guard lock(m_lock);
@@ -41,11 +44,14 @@ private:
     std::vector<std::string> m_texts;
 };
 
-/// Calls the client as the host application does: an operation of an object, both by name.
+/// Sends a message to the client, as the application around it does: calls PostMsgToOrbix() on the components
+/// of the scene object that is named `object`.
 void SendToClient(const std::string& object, const std::string& text) {
     engine::MainThreadQueue::Get().Queue([object, text] {
         const auto target = engine::Scenes::Get().Find(object);
-        if (!target) return engine::LogError("The host's partner {0} isn't there", object);
+        if (!target)
+            return engine::LogError(
+                "Can't pass on a message of the host application: there is no object named {0}", object);
         for (engine::Component* component : target->Components()) {
             if (component->Type().HasOperation("PostMsgToOrbix"))
                 engine::ComponentType::Call(*component, "PostMsgToOrbix", text);
@@ -56,25 +62,25 @@ void SendToClient(const std::string& object, const std::string& text) {
 }  // namespace
 
 void ProvideHost() {
-    static Memory& heard = *new Memory;
-    engine::java::Provide("com.telvo.velmar.flutter.orbix.VMOrbixHelper",
-                          {{"onOrbixMessage",
-                            [](const JavaArguments& with) {
-                                const auto& message = with.At<std::string>(0);
-                                heard.Add(message);
-                                if (message.starts_with(R"({"mtd":"onUserId")"))
-                                    SendToClient("NativeAPI", R"({"mtd":"ping"})");
-                                return JavaValue();
-                            }},
-                           {"heard", heard.Reader()},
-                           {"say", [](const JavaArguments& with) {
-                                SendToClient(with.At<std::string>(0), with.At<std::string>(1));
-                                return JavaValue();
-                            }}});
+    static ReceivedMessages& heard = *new ReceivedMessages;
+    engine::java::RegisterClass("com.telvo.velmar.flutter.orbix.VMOrbixHelper",
+                                {{"onOrbixMessage",
+                                  [](const JavaArguments& with) {
+                                      const auto& message = with.At<std::string>(0);
+                                      heard.Add(message);
+                                      if (message.starts_with(R"({"mtd":"onUserId")"))
+                                          SendToClient("NativeAPI", R"({"mtd":"ping"})");
+                                      return JavaValue();
+                                  }},
+                                 {"heard", heard.Reader()},
+                                 {"say", [](const JavaArguments& with) {
+                                      SendToClient(with.At<std::string>(0), with.At<std::string>(1));
+                                      return JavaValue();
+                                  }}});
 }
 
 void ProvideCloudPhone() {
-    static Memory& heard = *new Memory;
+    static ReceivedMessages& heard = *new ReceivedMessages;
     static JavaObject& listener = *new JavaObject;
     static bool isCloudPhone = engine::Settings::Get().cloud;
     static const std::string& session = *new std::string(engine::ToHex(engine::RandomBytes(16)));
@@ -100,27 +106,27 @@ void ProvideCloudPhone() {
                   return JavaValue();
               }}}));
     };
-    engine::java::Provide("com.telvo.tlgamesdk.TLGameServ", {{"new", make},
-                                                             {"become",
-                                                              [](const JavaArguments& with) {
-                                                                  isCloudPhone = with.At<bool>(0);
-                                                                  return JavaValue();
-                                                              }},
-                                                             {"heard", heard.Reader()},
-                                                             {"say", [](const JavaArguments& with) {
-                                                                  say(with.At<std::string>(0));
-                                                                  return JavaValue();
-                                                              }}});
+    engine::java::RegisterClass("com.telvo.tlgamesdk.TLGameServ", {{"new", make},
+                                                                   {"become",
+                                                                    [](const JavaArguments& with) {
+                                                                        isCloudPhone = with.At<bool>(0);
+                                                                        return JavaValue();
+                                                                    }},
+                                                                   {"heard", heard.Reader()},
+                                                                   {"say", [](const JavaArguments& with) {
+                                                                        say(with.At<std::string>(0));
+                                                                        return JavaValue();
+                                                                    }}});
 }
 
 void ProvideStatistics() {
-    static Memory& keys = *new Memory;
-    engine::java::Provide("com.telvo.pexsdk.PexInfoUploader", {{"initFromOrbix",
-                                                                [](const JavaArguments& with) {
-                                                                    keys.Add(with.At<std::string>(1));
-                                                                    return JavaValue();
-                                                                }},
-                                                               {"heard", keys.Reader()}});
+    static ReceivedMessages& keys = *new ReceivedMessages;
+    engine::java::RegisterClass("com.telvo.pexsdk.PexInfoUploader", {{"initFromOrbix",
+                                                                      [](const JavaArguments& with) {
+                                                                          keys.Add(with.At<std::string>(1));
+                                                                          return JavaValue();
+                                                                      }},
+                                                                     {"heard", keys.Reader()}});
 }
 
 }  // namespace outside

@@ -30,7 +30,7 @@ private:
             const std::function<void()> action = std::move(m_actions.front());
             m_actions.pop_front();
             lock.unlock();
-            engine::Guarded("Device SDK", action);
+            engine::CatchAndLog("Device SDK", action);
         }
     }
 
@@ -42,7 +42,7 @@ private:
 }  // namespace
 
 void OnSdkThread(std::function<void()> action) {
-    // Lives as long as the process, as the device's own would.
+    // Never destroyed: like an SDK's thread on a device, it runs until the process ends.
     static SdkThread& thread = *new SdkThread;
     thread.Add(std::move(action));
 }

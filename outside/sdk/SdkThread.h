@@ -4,7 +4,8 @@
 
 namespace outside {
 
-/// Runs the action on the one thread of the device SDKs, after all that came before. From any thread.
+/// Runs `action` on the thread that all device SDKs share, after all earlier actions. May be called on any
+/// thread.
 void OnSdkThread(std::function<void()> action);
 
 }  // namespace outside

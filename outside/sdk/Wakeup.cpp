@@ -1,4 +1,4 @@
-// The SDK that hears the wake phrase.
+// Stand-in for the SDK that recognises the wake phrase.
 
 #include <pocketsphinx.h>
 #include <sys/mman.h>
@@ -23,16 +23,17 @@ using engine::JavaValue;
 
 constexpr int32_t NoModel = 1;
 
-/// The name, said twice, in the sounds of an English speaker: the model knows no others. The first one is how
-/// such a speaker reads it. The others are what the model takes the Chinese for, with women's voices more often
-/// than with men's; each is as easily content as other talk allows.
+/// Ways to say the wake phrase, which is the assistant's name said twice, as phonemes. The model knows
+/// English phonemes only. The first entry is how an English speaker reads the name. The others are what the
+/// model hears when the name is said in Chinese; they work more often for women's voices than for men's. The
+/// thresholds make each entry as easy to trigger as possible without reacting to other talk.
 constexpr struct {
     const char *name, *sounds, *threshold;
 } Phrases[] = {{"nollo", "N OW L OW N OW L OW", "1e-10"},
                {"nuoluo", "N UH L AA N UH L AA", "1e-24"},
                {"nuluo", "N UH L UH N UH L UH", "1e-20"}};
 
-/// Looks for the phrases in a stream of 16-bit samples, 16,000 a second.
+/// Looks for the wake phrase in a stream of 16-bit samples, 16,000 per second.
 class Spotter {
 public:
     Spotter()
@@ -40,15 +41,15 @@ public:
                                  "/dev/null", nullptr),
                      &cmd_ln_free_r),
           m_decoder(m_settings ? ps_init(m_settings.get()) : nullptr, &ps_free) {
-        if (m_decoder && !TakePhrases()) m_decoder.reset();
+        if (m_decoder && !LoadPhrases()) m_decoder.reset();
         if (!m_decoder) return;
         ps_set_search(m_decoder.get(), "wake");
         ps_start_utt(m_decoder.get());
     }
 
-    bool Works() const { return m_decoder != nullptr; }
-    /// Whether one has just been said.
-    bool Hears(const std::string& bytes) {
+    bool HasModel() const { return m_decoder != nullptr; }
+    /// Adds the next part of the stream. Returns whether the phrase has just been said.
+    bool DetectPhrase(const std::string& bytes) {
         m_samples.resize(bytes.size() / sizeof(int16_t));
         std::memcpy(m_samples.data(), bytes.data(), m_samples.size() * sizeof(int16_t));
         ps_process_raw(m_decoder.get(), m_samples.data(), m_samples.size(), FALSE, FALSE);
@@ -60,13 +61,13 @@ public:
     }
 
 private:
-    bool TakePhrases() {
+    bool LoadPhrases() {
         std::string list;
         for (const auto& [name, sounds, threshold] : Phrases) {
             ps_add_word(m_decoder.get(), name, sounds, TRUE);
             list += engine::Format("{0} /{1}/\n", name, threshold);
         }
-        // More than one can only be had from a file.
+        // Put the phrases into a file in memory, because the library accepts several phrases only as a file.
         const int file = memfd_create("phrases", MFD_CLOEXEC);
         const std::string path = engine::Format("/proc/self/fd/{0}", file);
         const bool taken = write(file, list.data(), list.size()) == static_cast<ssize_t>(list.size()) &&
@@ -80,27 +81,29 @@ private:
     std::vector<int16_t> m_samples;
 };
 
-/// All of it happens on the SDK's thread. There is no microphone of its own: sound comes by offer().
+/// Tells the client when the wake phrase has been said. It has no microphone of its own: the client passes
+/// the sound to ProcessAudio(). Use it only on the SDK thread.
 class Recogniser {
 public:
     explicit Recogniser(JavaObject listener) : m_listener(std::move(listener)) {}
 
     void Start() {
         if (!m_spotter) m_spotter = std::make_unique<Spotter>();
-        if (!m_spotter->Works()) {
+        if (!m_spotter->HasModel()) {
             m_spotter.reset();
-            return m_listener.Call("onError", NoModel, std::string("There is no acoustic model"), Raw(""));
+            return m_listener.Call("onError", NoModel, std::string("There is no acoustic model"),
+                                   ResultJson(""));
         }
         m_listener.Call("onStart");
     }
     void Stop() {
         if (std::exchange(m_spotter, nullptr)) m_listener.Call("onStop");
     }
-    void UseOffers(bool use) { m_usesOffers = use; }
-    void Offer(const std::string& bytes) {
+    void UseExternalAudio(bool use) { m_usesExternalAudio = use; }
+    void ProcessAudio(const std::string& bytes) {
         constexpr auto Phrase = "诺洛诺洛";
-        if (m_usesOffers && m_spotter && m_spotter->Hears(bytes))
-            m_listener.Call("onSuccess", std::string(Phrase), Raw(Phrase));
+        if (m_usesExternalAudio && m_spotter && m_spotter->DetectPhrase(bytes))
+            m_listener.Call("onSuccess", std::string(Phrase), ResultJson(Phrase));
     }
     void Release() {
         m_spotter.reset();
@@ -108,11 +111,11 @@ public:
     }
 
 private:
-    static std::string Raw(const std::string& word) { return R"({"word":")" + word + R"("})"; }
+    static std::string ResultJson(const std::string& word) { return R"({"word":")" + word + R"("})"; }
 
     JavaObject m_listener;
     std::unique_ptr<Spotter> m_spotter;
-    bool m_usesOffers = false;
+    bool m_usesExternalAudio = false;
 };
 
 JavaObject MakeWakeup(const JavaArguments& with) {
@@ -125,20 +128,21 @@ JavaObject MakeWakeup(const JavaArguments& with) {
     };
     using Self = Recogniser;
     using With = JavaArguments;
-    return JavaObject(
-        "com.telvo.oru.asrwakeup3.core.wakeup.MyWakeup",
-        {{"start", act([](Self& s, const With&) { s.Start(); })},
-         {"stop", act([](Self& s, const With&) { s.Stop(); })},
-         {"setUseExternalAudioRecord", act([](Self& s, const With& w) { s.UseOffers(w.At<bool>(0)); })},
-         {"offer", act([](Self& s, const With& w) { s.Offer(w.At<std::string>(0)); })},
-         {"release", act([](Self& s, const With&) { s.Release(); })}});
+    return JavaObject("com.telvo.oru.asrwakeup3.core.wakeup.MyWakeup",
+                      {{"start", act([](Self& s, const With&) { s.Start(); })},
+                       {"stop", act([](Self& s, const With&) { s.Stop(); })},
+                       {"setUseExternalAudioRecord",
+                        act([](Self& s, const With& w) { s.UseExternalAudio(w.At<bool>(0)); })},
+                       {"offer", act([](Self& s, const With& w) { s.ProcessAudio(w.At<std::string>(0)); })},
+                       {"release", act([](Self& s, const With&) { s.Release(); })}});
 }
 
 }  // namespace
 
 void ProvideWakeup() {
-    engine::java::Provide("com.telvo.oru.asrwakeup3.core.wakeup.MyWakeup",
-                          {{"new", [](const JavaArguments& with) { return JavaValue(MakeWakeup(with)); }}});
+    engine::java::RegisterClass(
+        "com.telvo.oru.asrwakeup3.core.wakeup.MyWakeup",
+        {{"new", [](const JavaArguments& with) { return JavaValue(MakeWakeup(with)); }}});
 }
 
 }  // namespace outside

@@ -6,7 +6,7 @@ namespace outside {
 
 std::string Accounts::Find(const Request& request) const {
     const std::string account = request.Cookie("vr-account-id");
-    return Check(account, request.Cookie("X-telvovr-auth-token")) ? account : "";
+    return IsValidToken(account, request.Cookie("X-telvovr-auth-token")) ? account : "";
 }
 
 }  // namespace outside

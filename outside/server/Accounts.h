@@ -7,17 +7,19 @@ namespace outside {
 
 struct Request;
 
-/// Who may sign in, and with which token: filled by the sign-in routes, checked by the world. On the server's thread.
+/// Session tokens of the accounts that are signed in. The sign-in routes set them; the world and other routes
+/// check them. Use this on the server's thread.
 class Accounts {
 public:
     void Set(const std::string& account, const std::string& token) { m_tokens[account] = token; }
     void Remove(const std::string& account) { m_tokens.erase(account); }
-    /// An empty token fits nobody.
-    bool Check(const std::string& account, const std::string& token) const {
+    /// Returns whether `token` is the current token of the account. An empty token is never valid.
+    bool IsValidToken(const std::string& account, const std::string& token) const {
         const auto found = m_tokens.find(account);
         return found != m_tokens.end() && !token.empty() && found->second == token;
     }
-    /// The account whose session cookie came with the request; empty when the cookie isn't good.
+    /// Returns the account whose session cookie came with the request, or an empty string if the cookie is
+    /// missing or invalid.
     std::string Find(const Request& request) const;
 
 private:

@@ -10,37 +10,38 @@
 
 namespace outside {
 
-/// Bytes of known length that are read piece by piece while they are sent.
+/// A response body of known length. It is read piece by piece while it is sent.
 struct Body {
     uint64_t size = 0;
-    /// At most `count` bytes from that place on; fewer mean that the source has failed.
+    /// Returns `count` bytes, beginning at offset `from`. Fewer bytes mean that the source has failed.
     std::function<std::string(uint64_t from, size_t count)> read;
 };
 
-/// What a handler has said so far. Reply writes it and the connection sends it; both on the server's thread.
+/// The response to one request. Reply fills it and Connection sends it, both on the server's thread.
 struct Answer {
     int status = 200;
     Headers headers;
 
-    /// Either one whole body, or pieces until `ended`.
-    std::optional<Body> whole;
-    /// The name of the file behind it, if any, for the log.
+    /// The body, if the handler has sent it as a whole; otherwise null. A streamed body is in `pieces`
+    /// instead, and complete once `ended` is true.
+    std::optional<Body> wholeBody;
+    /// Name of the file that the handler has sent, for the log. Empty if it has sent no file.
     std::string file;
     std::deque<std::string> pieces;
     bool streamed = false;
     bool ended = false;
     bool aborted = false;
 
-    /// What is in memory of it.
+    /// Returns how many bytes of the body are in memory.
     size_t Size() const {
-        size_t size = whole && file.empty() ? whole->size : 0;
+        size_t size = wholeBody && file.empty() ? wholeBody->size : 0;
         for (const std::string& piece : pieces) size += piece.size();
         return size;
     }
 
-    /// Set by the connection: nobody listens any more.
+    /// Set by the connection when it has closed or has sent the whole response. Further pieces are dropped.
     bool gone = false;
-    /// Tells the connection that something has changed. Empty once it has gone.
+    /// Notifies the connection that this answer has changed. Null once `gone` is true.
     std::function<void()> wake;
 };
 

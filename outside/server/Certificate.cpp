@@ -26,7 +26,7 @@ using Owned = std::unique_ptr<T, Free>;
 
 template <class T>
 T Checked(T result) {
-    if (!result) throw std::runtime_error("OpenSSL could not make a certificate");
+    if (!result) throw std::runtime_error("OpenSSL can't make a certificate or a random key");
     return result;
 }
 
@@ -35,7 +35,7 @@ struct Identity {
     Owned<EVP_PKEY> key;
 };
 
-std::string ToText(const Identity& identity) {
+std::string ToPem(const Identity& identity) {
     Owned<BIO> memory(Checked(BIO_new(BIO_s_mem())));
     Checked(PEM_write_bio_X509(memory.get(), identity.certificate.get()));
     Checked(
@@ -45,7 +45,7 @@ std::string ToText(const Identity& identity) {
     return std::string(data, size_t(size));
 }
 
-Identity FromText(const std::string& text) {
+Identity FromPem(const std::string& text) {
     Owned<BIO> memory(Checked(BIO_new_mem_buf(text.data(), int(text.size()))));
     Identity identity;
     identity.certificate.reset(Checked(PEM_read_bio_X509(memory.get(), nullptr, nullptr, nullptr)));
@@ -60,8 +60,8 @@ void AddExtension(X509* certificate, X509* issuer, int kind, const std::string& 
     Checked(X509_add_ext(certificate, extension.get(), -1));
 }
 
-/// With a fresh key, valid from yesterday on for ten years, not signed yet.
-Identity Begin(const std::string& name) {
+/// Creates a certificate with a new key, valid from yesterday on for ten years. It isn't signed yet.
+Identity MakeUnsignedCertificate(const std::string& name) {
     Identity identity{Owned<X509>(Checked(X509_new())), Owned<EVP_PKEY>(Checked(EVP_EC_gen("P-256")))};
     X509* certificate = identity.certificate.get();
     uint64_t serial = 0;
@@ -79,19 +79,19 @@ Identity Begin(const std::string& name) {
 }  // namespace
 
 std::string MakeAuthority() {
-    Identity authority = Begin("Ostrel local authority");
+    Identity authority = MakeUnsignedCertificate("Ostrel local authority");
     X509* certificate = authority.certificate.get();
     X509_set_issuer_name(certificate, X509_get_subject_name(certificate));
     AddExtension(certificate, certificate, NID_basic_constraints, "critical,CA:TRUE");
     AddExtension(certificate, certificate, NID_key_usage, "critical,keyCertSign");
     AddExtension(certificate, certificate, NID_subject_key_identifier, "hash");
     Checked(X509_sign(certificate, authority.key.get(), EVP_sha256()));
-    return ToText(authority);
+    return ToPem(authority);
 }
 
 std::string IssueCertificate(const std::string& authorityText, const std::vector<std::string>& hosts) {
-    Identity authority = FromText(authorityText);
-    Identity issued = Begin("Ostrel local server");
+    Identity authority = FromPem(authorityText);
+    Identity issued = MakeUnsignedCertificate("Ostrel local server");
     X509* certificate = issued.certificate.get();
     X509* issuer = authority.certificate.get();
     std::string names;
@@ -104,7 +104,7 @@ std::string IssueCertificate(const std::string& authorityText, const std::vector
     AddExtension(certificate, issuer, NID_ext_key_usage, "serverAuth");
     AddExtension(certificate, issuer, NID_authority_key_identifier, "keyid:always");
     Checked(X509_sign(certificate, authority.key.get(), EVP_sha256()));
-    return ToText(issued);
+    return ToPem(issued);
 }
 
 std::string PublicPart(const std::string& certificateAndKey) {

@@ -5,18 +5,18 @@
 
 namespace outside {
 
-// Every text here is PEM: a certificate, then its private key.
+// The functions below take and return certificates as PEM text: the certificate, then its private key.
 
-/// A new authority of our own, trusted by whoever names its certificate.
+/// Creates a certificate authority. Clients trust it only if they are given its certificate.
 std::string MakeAuthority();
 
-/// A new certificate for these hosts (names or IP addresses), signed by the authority.
+/// Creates a certificate for `hosts` (names or IP addresses), signed by `authority`.
 std::string IssueCertificate(const std::string& authority, const std::vector<std::string>& hosts);
 
-/// The text without the private key.
+/// Returns the certificate without its private key.
 std::string PublicPart(const std::string& certificateAndKey);
 
-/// Random bytes as lower-case hex digits.
+/// Returns random bytes as lower-case hexadecimal digits, two for each byte.
 std::string RandomKey(size_t bytes);
 
 }  // namespace outside

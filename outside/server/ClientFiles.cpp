@@ -11,7 +11,8 @@
 namespace outside {
 
 void WriteClientFiles(const std::filesystem::path& folder, const ServerOptions& options) {
-    // The client's number for the environment that it starts in.
+    // Describe the environment with the id 7, in which clients start. An environment is a set of server
+    // addresses.
     nlohmann::ordered_json entry = {{"id", 7}, {"name", "local"}};
     const std::string address = "http://127.0.0.1:" + std::to_string(options.port);
     for (const char* name : {"bussiness_domain", "apigateway_domain", "meta_capability_domain",
@@ -19,7 +20,8 @@ void WriteClientFiles(const std::filesystem::path& folder, const ServerOptions& 
                              "pta_domain", "s3_endpoint", "shop_domain", "vrfe_domain", "vr_web_domain"}) {
         entry[name] = address;
     }
-    // Clients run code that comes from below these, so no other path of this server may be among them.
+    // Clients run code that they download from these addresses. The addresses end in /cdn, so that no other
+    // path of this server can supply code.
     for (const char* name : {"internal_cdn_domain", "develop_cdn_domain_normal", "develop_cdn_domain_develop",
                              "develop_cdn_domain_audit"}) {
         entry[name] = address + "/cdn";
@@ -32,8 +34,8 @@ void WriteClientFiles(const std::filesystem::path& folder, const ServerOptions& 
     const std::pair<const char*, std::string> files[] = {{"envConfig.json", table.dump(2) + "\n"},
                                                          {"channel.txt", "1"}};
     for (const auto& [name, text] : files) {
-        // Several clients may start at once; what is right already stays untouched.
-        // A build may be replacing the folder's content just now.
+        // Write only files that have to change, because several clients may start at the same time. If
+        // writing fails, try again: a build may be replacing the folder's content just now.
         for (int tries = 20; ReadFile(folder / name) != text; --tries) {
             try {
                 WriteFile(folder / name, text);

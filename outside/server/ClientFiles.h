@@ -6,8 +6,8 @@
 
 namespace outside {
 
-/// Writes what a client reads at its start to find this server: "envConfig.json" and "channel.txt". No secret
-/// is in them; the client gets the key pair from "server.json".
+/// Writes the files that a client reads at its start to find this server: "envConfig.json" and "channel.txt".
+/// They contain no secrets; the client reads its keys from "server.json".
 void WriteClientFiles(const std::filesystem::path& folder, const ServerOptions& options);
 
 }  // namespace outside

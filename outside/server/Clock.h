@@ -7,13 +7,13 @@
 
 namespace outside {
 
-/// Since 1970.
+/// Returns the current time in milliseconds since 1970.
 inline uint64_t UtcMilliseconds() {
     using namespace std::chrono;
     return static_cast<uint64_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
 }
 
-/// The present moment, as strftime() writes it.
+/// Returns the current time in UTC. `format` is as for strftime().
 inline std::string UtcText(const char* format) {
     const std::time_t now = std::time(nullptr);
     std::tm parts;

@@ -22,7 +22,7 @@ namespace {
 
 constexpr uint64_t kPiece = 256 << 10;
 
-/// Thrown to close the connection where it stands: the client has left, or a fault or a handler wants it.
+/// Thrown to close the connection at once: the client has disconnected, or a fault or a handler asks for it.
 struct Ended {};
 
 Request Translate(http::request<http::string_body>& message, bool secure) {
@@ -40,10 +40,13 @@ Request Translate(http::request<http::string_body>& message, bool secure) {
 
 }  // namespace
 
-Connection::Connection(Wire wire, Site& site)
-    : m_wire(std::move(wire)), m_site(site), m_changed(m_wire.get_executor()), m_held(site.held, [this] {
-          m_site.log("connection: holds too much");
-          m_wire.Close();
+Connection::Connection(TcpStream stream, Site& site)
+    : m_stream(std::move(stream)),
+      m_site(site),
+      m_changed(m_stream.get_executor()),
+      m_memoryUse(site.memoryUse, [this] {
+          m_site.log("connection: closed, because too much unsent or incomplete data was waiting in memory");
+          m_stream.Close();
       }) {
     ++m_site.connections;
 }
@@ -56,11 +59,11 @@ Connection::~Connection() {
 
 net::awaitable<void> Connection::Run() {
     try {
-        if (m_wire.IsSecure()) co_await m_wire.Handshake();
+        if (m_stream.IsSecure()) co_await m_stream.Handshake();
         bool goesOn = true;
         while (goesOn) {
             Message message = co_await ReadMessage();
-            Request request = Translate(message, m_wire.IsSecure());
+            Request request = Translate(message, m_stream.IsSecure());
             goesOn = message.keep_alive();
             co_await Respond(std::move(message), std::move(request));
         }
@@ -70,20 +73,20 @@ net::awaitable<void> Connection::Run() {
     } catch (const std::exception& error) {
         m_site.log(std::string("connection: ") + error.what());
     }
-    m_wire.Close();
+    m_stream.Close();
 }
 
 net::awaitable<Connection::Message> Connection::ReadMessage() {
     http::request_parser<http::string_body> parser;
     parser.body_limit(limits::Message);
     parser.header_limit(limits::Head);
-    co_await http::async_read_header(m_wire, m_received, parser, net::use_awaitable);
-    if (SameName(parser.get()[http::field::expect], "100-continue")) {
+    co_await http::async_read_header(m_stream, m_received, parser, net::use_awaitable);
+    if (EqualsIgnoringCase(parser.get()[http::field::expect], "100-continue")) {
         co_await Send("HTTP/1.1 100 Continue\r\n\r\n");
     }
     while (!parser.is_done()) {
-        co_await http::async_read_some(m_wire, m_received, parser, net::use_awaitable);
-        m_held.Set(parser.get().body().size());
+        co_await http::async_read_some(m_stream, m_received, parser, net::use_awaitable);
+        m_memoryUse.Set(parser.get().body().size());
     }
     co_return parser.release();
 }
@@ -92,26 +95,27 @@ net::awaitable<void> Connection::Respond(Message message, Request request) {
     m_site.Remember(request);
     m_fault = m_site.TakeFault(request.path);
     m_bodySent = 0;
-    // The log must not show a whole path that no route knows: it may hold a token.
+    // If no route knows the path, log only its first part: the rest may contain a token.
     m_route = request.method + " " + request.path.substr(0, request.path.find('/', 1)) + " (unknown)";
     if (m_fault.late > 0ms) co_await Wait(m_fault.late);
     if (m_fault.silent) co_await Stall();
 
     m_answer = std::make_shared<Answer>();
     m_answer->wake = [this, body = request.body.size()] {
-        m_held.Set(body + m_answer->Size());
+        m_memoryUse.Set(body + m_answer->Size());
         m_changed.cancel();
     };
     auto* socket = beast::websocket::is_upgrade(message) ? m_site.sockets.Find(request.path) : nullptr;
     if (m_fault.status) {
-        Reply(m_answer).Status(m_fault.status).Send("this page is a fault\n");
+        Reply(m_answer).Status(m_fault.status).Send("simulated error\n");
     } else if (!m_fault.redirect.empty()) {
         Reply(m_answer).Redirect(m_fault.redirect);
     } else if (socket) {
         m_site.log("socket " + socket->first);
-        // Nobody could make it let go of that any more.
+        // Refuse to open a WebSocket if the request has a body. The body would stay in memory as long as the
+        // WebSocket is open, and `m_memoryUse` couldn't close that connection.
         if (!request.body.empty()) throw Ended();
-        auto session = std::make_shared<SocketSession>(std::move(m_wire), m_site);
+        auto session = std::make_shared<SocketSession>(std::move(m_stream), m_site);
         co_await session->Run(std::move(message), std::move(request), socket->second);
         throw Ended();
     } else {
@@ -127,19 +131,20 @@ void Connection::ForgetAnswer() {
     m_answer->gone = true;
     m_answer->wake = nullptr;
     m_answer = nullptr;
-    m_held.Set(0);
+    m_memoryUse.Set(0);
 }
 
 void Connection::CallRoute(const Request& request) {
     auto* route = m_site.routes.Find(request.method + " " + request.path);
     if (!route && request.method == "HEAD") route = m_site.routes.Find("GET " + request.path);
     if (!route) {
-        Reply(m_answer).Status(404).Send("nothing answers " + request.method + " " + request.path + "\n");
+        Reply(m_answer).Status(404).Send("there is no route for " + request.method + " " + request.path +
+                                         "\n");
         return;
     }
     m_route = route->first;
     try {
-        LocalServer::Handler handler = route->second;  // it may replace its own route
+        LocalServer::Handler handler = route->second;  // a copy, since it may replace its own route
         handler(request, Reply(m_answer));
     } catch (const std::exception& error) {
         Reply(m_answer).Status(500).Send(std::string(error.what()) + "\n");
@@ -151,11 +156,11 @@ net::awaitable<void> Connection::SendAnswer(const Request& request) {
         if (m_answer.use_count() > 1) {
             co_await Wait(1s);
         } else {
-            Reply(m_answer).Status(500).Send("the handler gave no answer\n");
+            Reply(m_answer).Status(500).Send("the handler sent no response\n");
         }
     }
-    if (m_answer->whole) {
-        co_await SendWhole(request);
+    if (m_answer->wholeBody) {
+        co_await SendWholeBody(request);
     } else if (m_answer->streamed) {
         co_await SendStream(request.method != "HEAD");
     } else {
@@ -163,7 +168,7 @@ net::awaitable<void> Connection::SendAnswer(const Request& request) {
     }
 }
 
-net::awaitable<void> Connection::SendWhole(const Request& request) {
+net::awaitable<void> Connection::SendWholeBody(const Request& request) {
     std::string range = request.method == "GET" ? request.Header("Range") : "";
     Delivery delivery = PlanDelivery(*m_answer, range, m_fault);
     std::string file = m_answer->file.empty() ? "" : " " + m_answer->file;
@@ -172,10 +177,10 @@ net::awaitable<void> Connection::SendWhole(const Request& request) {
         co_await Send(std::move(delivery.head));
         co_return;
     }
-    // A slow line sends something twenty times a second.
+    // With a speed limit, send 20 pieces per second.
     const uint64_t largest = m_fault.speed ? std::clamp<uint64_t>(m_fault.speed / 20, 1, kPiece) : kPiece;
     while (delivery.count > 0) {
-        std::string piece = m_answer->whole->read(delivery.from, std::min(delivery.count, largest));
+        std::string piece = m_answer->wholeBody->read(delivery.from, std::min(delivery.count, largest));
         if (piece.empty()) throw Ended();  // the file has become shorter meanwhile
         delivery.from += piece.size();
         delivery.count -= piece.size();
@@ -186,7 +191,7 @@ net::awaitable<void> Connection::SendWhole(const Request& request) {
 }
 
 net::awaitable<void> Connection::SendStream(bool withBody) {
-    m_site.log(m_route + " " + std::to_string(m_answer->status) + " in pieces");
+    m_site.log(m_route + " " + std::to_string(m_answer->status) + " (streamed)");
     bool chunked = FindHeader(m_answer->headers, "Content-Length").empty();
     co_await Send(StreamHead(*m_answer));
     while (withBody) {
@@ -196,12 +201,12 @@ net::awaitable<void> Connection::SendStream(bool withBody) {
             char size[24] = "";
             if (chunked) std::snprintf(size, sizeof size, "%zx\r\n", piece.size());
             co_await Send(size, std::move(piece), chunked ? "\r\n" : "");
-            // There is less to hold now.
+            // The piece is no longer in memory: let wake() update `m_memoryUse`.
             m_answer->wake();
         }
         if (m_answer->aborted) throw Ended();
         if (m_answer->ended) break;
-        if (m_answer.use_count() == 1) throw Ended();  // nobody is left who could end it
+        if (m_answer.use_count() == 1) throw Ended();  // no handler is left that could end it
         co_await Wait(1s);
     }
     if (chunked && withBody) co_await Send("0\r\n\r\n");
@@ -218,7 +223,7 @@ net::awaitable<void> Connection::Send(std::string before, std::string body, std:
     if (m_fault.otherBytes) std::for_each(body.begin(), body.end(), [](char& byte) { byte ^= 1; });
     m_bodySent += body.size();
     std::array<net::const_buffer, 3> all = {net::buffer(before), net::buffer(body), net::buffer(behind)};
-    co_await net::async_write(m_wire, all, net::use_awaitable);
+    co_await net::async_write(m_stream, all, net::use_awaitable);
     if (stops && m_fault.cutAfter == limit) throw Ended();
     if (stops) co_await Stall();
 }
@@ -226,10 +231,10 @@ net::awaitable<void> Connection::Send(std::string before, std::string body, std:
 net::awaitable<void> Connection::Wait(std::chrono::milliseconds time) {
     auto end = std::chrono::steady_clock::now() + time;
     while (std::chrono::steady_clock::now() < end) {
-        // Nothing reads meanwhile, so a client that leaves is noticed only by asking.
+        // Nothing is read during the wait, so check regularly whether the client has disconnected.
         m_changed.expires_at(std::min(end, std::chrono::steady_clock::now() + 200ms));
         auto [woken] = co_await m_changed.async_wait(net::as_tuple(net::use_awaitable));
-        if (m_wire.PeerHasGone()) throw Ended();
+        if (m_stream.PeerHasGone()) throw Ended();
         if (woken) co_return;
     }
 }

@@ -2,7 +2,7 @@
 
 #include "outside/server/Answer.h"
 #include "outside/server/Site.h"
-#include "outside/server/Wire.h"
+#include "outside/server/TcpStream.h"
 
 #include <boost/asio/steady_timer.hpp>
 
@@ -12,13 +12,14 @@
 
 namespace outside {
 
-/// One connection from its first byte to its last: reads a request, lets the route answer it, sends the
-/// answer with the faults of its path, and goes on with the next one.
+/// Serves one client connection: reads a request, calls its route, sends the response, and continues with the
+/// next request. Also simulates the errors that are set for the path (see Fault).
 ///
-/// An idle one stays open as long as its client likes: that is how the server knows who still needs it.
+/// Idle connections have no timeout, because an open connection keeps the server from ending by itself (see
+/// ServerOptions::linger).
 class Connection {
 public:
-    Connection(Wire wire, Site& site);
+    Connection(TcpStream stream, Site& site);
     ~Connection();
 
     net::awaitable<void> Run();
@@ -31,27 +32,28 @@ private:
     void CallRoute(const Request& request);
     void ForgetAnswer();
     net::awaitable<void> SendAnswer(const Request& request);
-    net::awaitable<void> SendWhole(const Request& request);
+    net::awaitable<void> SendWholeBody(const Request& request);
     net::awaitable<void> SendStream(bool withBody);
-    /// Only the bytes in the middle are body, which faults count and change.
+    /// Sends the three texts in this order. `body` is a part of the response body; faults change only this
+    /// part, and count only its bytes. `before` and `behind` are headers or the marks around a chunk.
     net::awaitable<void> Send(std::string before, std::string body = "", std::string behind = "");
 
-    /// Until the handler has said more or the time is over.
+    /// Waits until `m_answer` has changed or `time` has passed. Throws if the client has disconnected.
     net::awaitable<void> Wait(std::chrono::milliseconds time);
-    /// Until the client leaves.
+    /// Waits until the client disconnects, then throws.
     net::awaitable<void> Stall();
 
-    Wire m_wire;
+    TcpStream m_stream;
     Site& m_site;
     net::steady_timer m_changed;
     beast::flat_buffer m_received;
 
-    // Of the request in hand:
+    // State of the current request:
     std::shared_ptr<Answer> m_answer;
     Fault m_fault;
     std::string m_route;
     uint64_t m_bodySent = 0;
-    Held m_held;
+    MemoryUse m_memoryUse;
 };
 
 }  // namespace outside

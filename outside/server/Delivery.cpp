@@ -25,7 +25,8 @@ std::optional<uint64_t> ReadNumber(const std::string& text) {
     return number;
 }
 
-/// None when the text asks for no range that we know. A range beyond the body is empty.
+/// Parses a Range header. Returns std::nullopt if it doesn't ask for a single range of bytes. A range beyond
+/// the end of the body is empty.
 std::optional<Range> ReadRange(const std::string& text, uint64_t size) {
     if (!text.starts_with("bytes=")) return std::nullopt;
     std::vector<std::string> ends = Split(text.substr(6), '-');
@@ -50,7 +51,7 @@ std::string Head(int status, const Headers& headers) {
 Delivery PlanDelivery(const Answer& answer, const std::string& rangeText, const Fault& fault) {
     int status = answer.status;
     auto headers = answer.headers;
-    uint64_t size = answer.whole->size;
+    uint64_t size = answer.wholeBody->size;
     Range part{0, size};
     std::optional<Range> range = status == 200 ? ReadRange(rangeText, size) : std::nullopt;
     if (range && !fault.ignoreRange) {

@@ -8,7 +8,8 @@
 
 namespace outside {
 
-/// The head of an answer and the part of its whole body that travels.
+/// What is sent as a response: `head` is the status line with the headers; `from` and `count` select the
+/// bytes of the body.
 struct Delivery {
     int status = 200;
     std::string head;
@@ -16,11 +17,13 @@ struct Delivery {
     uint64_t count = 0;
 };
 
-/// Applies the range asked for ("bytes=5-", or empty for none) and the faults that concern it. Only status
-/// 200 honours a range; several ranges at once count as none.
+/// Plans how to send an answer that has a `wholeBody`. `range` is the request's Range header, such as
+/// "bytes=5-", or empty. The header is ignored if it names several ranges, or if the answer's status isn't
+/// 200. Faults can change the range and the Content-Length.
 Delivery PlanDelivery(const Answer& answer, const std::string& range, const Fault& fault);
 
-/// The head of an answer without a known length, unless the handler has set one.
+/// Returns the status line and headers of a streamed answer. Its body is sent in chunks unless the handler
+/// has set the Content-Length.
 std::string StreamHead(const Answer& answer);
 
 }  // namespace outside

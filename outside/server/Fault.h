@@ -7,36 +7,39 @@
 
 namespace outside {
 
-/// One way in which a path misbehaves. Fields combine where that makes sense: late and then cut.
+/// An error that the server simulates on a path. Fields can be combined: with `late` and `cutAfter`, the
+/// response comes late and then breaks off.
 ///
-/// Counts of bytes mean the body that is sent, so those of the range where one was asked for. The opening of
-/// a WebSocket meets late, silent, status and redirect; what follows is up to its route.
+/// Byte counts are for the body as it is sent. If the client has asked for a range, that is only the range.
+/// For WebSockets, only `late`, `silent`, `status` and `redirect` have an effect, and only on the opening
+/// request.
 struct Fault {
-    /// How many requests it meets before the path is healthy again. 0: all of them.
+    /// Number of requests that meet this fault before the path works again. 0: all requests.
     int times = 0;
 
-    /// Waits so long before anything else happens.
+    /// Delay before the server does anything else with the request.
     std::chrono::milliseconds late{0};
-    /// Takes the request and never answers.
+    /// Reads the request but never responds.
     bool silent = false;
-    /// Answers with an error page of this status.
+    /// Responds with an error page that has this HTTP status. 0: no error page.
     int status = 0;
-    /// Answers with status 302 and this location.
+    /// Responds with status 302 and this location. Empty: no redirect.
     std::string redirect;
 
-    /// Answers a range with status 200 and the whole body.
+    /// Responds to range requests with status 200 and the whole body.
     bool ignoreRange = false;
-    /// Answers a range with one that begins so many bytes later, or earlier if negative, and says so.
+    /// Moves the start of a requested range by this many bytes, backwards if negative. The Content-Range
+    /// header names the moved range.
     int64_t shiftRange = 0;
     /// Sends a body of the right length in which every byte is wrong.
     bool otherBytes = false;
-    /// Is added to the true Content-Length. The connection closes after the body.
+    /// Number that is added to the true Content-Length. The connection closes after the body.
     int64_t lengthError = 0;
-    /// Sends so many bytes a second. 0: as fast as they go.
+    /// Speed at which the body is sent, in bytes per second. 0: no limit.
     uint64_t speed = 0;
-    /// Closes the connection after so many bytes.
+    /// Closes the connection after this many bytes.
     std::optional<uint64_t> cutAfter;
-    /// Sends no more after so many bytes and leaves the connection open.
+    /// Stops sending after this many bytes, but leaves the connection open.
     std::optional<uint64_t> stallAfter;
 };
 

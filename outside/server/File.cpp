@@ -13,10 +13,10 @@
 namespace outside {
 
 void WriteFile(const std::filesystem::path& file, const std::string& text) {
-    // A full disk has no room for a second copy.
+    // Don't write the same text again, so that this succeeds even on a full disk.
     std::error_code ignored;
     if (std::filesystem::exists(file, ignored) && ReadFile(file) == text) return;
-    // Two servers may write the same file at once.
+    // The process id keeps two servers that write this file at once from using the same temporary file.
     std::string beside = file.string() + ".new" + std::to_string(getpid());
     int handle = open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
     bool written = handle >= 0 && write(handle, text.data(), text.size()) == ssize_t(text.size());
@@ -40,7 +40,7 @@ std::string ReadFile(const std::filesystem::path& file) {
     return {std::istreambuf_iterator<char>(stream), {}};
 }
 
-std::string LastChange(const std::filesystem::path& file) {
+std::string ModificationTime(const std::filesystem::path& file) {
     std::error_code absent;
     const auto time = std::filesystem::last_write_time(file, absent);
     return std::to_string(

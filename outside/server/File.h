@@ -5,20 +5,20 @@
 
 namespace outside {
 
-/// Writes beside and renames, so that the file is whole or as before whenever the process dies or the disk is
-/// full. One that has the text already isn't touched. Only its owner may read a new one. Throws
-/// std::runtime_error.
+/// Replaces the file's content. Writes a temporary file and renames it, so that a crash or a full disk never
+/// leaves half a file. Does nothing if the file has this text already. Only the owner can read the new file.
+/// Throws std::runtime_error if writing fails.
 void WriteFile(const std::filesystem::path& file, const std::string& text);
 
-/// A process that dies may leave a part of the text there. Only its owner may read a new file. Throws
-/// std::runtime_error.
+/// Appends to the file, or creates it so that only its owner can read it. If the process dies meanwhile, a
+/// part of the text may remain in the file. Throws std::runtime_error if writing fails.
 void AppendToFile(const std::filesystem::path& file, const std::string& text);
 
-/// The empty text when there is no such file.
+/// Returns the file's content, or an empty string if there is no such file.
 std::string ReadFile(const std::filesystem::path& file);
 
-/// Clients keep what came from an address for ever, so what changes has a new one each time: with this, the
-/// second in which the file was written. "0" when there is no such file.
-std::string LastChange(const std::filesystem::path& file);
+/// Returns the time of the file's last change in seconds since 1970, or "0" if there is no such file. Add it
+/// to the URL of a file that can change, because clients cache the content of each URL for ever.
+std::string ModificationTime(const std::filesystem::path& file);
 
 }  // namespace outside

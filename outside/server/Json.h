@@ -12,9 +12,10 @@ namespace outside {
 
 using Json = nlohmann::ordered_json;
 
-/// Whoever reads, copies or writes JSON goes down it level by level, and through all earlier keys for each
-/// new one. This looks at a text's brackets and commas only, so a damaged one may pass.
-inline bool IsHarmless(std::string_view json) {
+/// Returns false if a JSON text has too many levels or values. Processing JSON recurses into each level, and
+/// compares each new key with all earlier ones, so such a text could crash or block the server. This function
+/// only counts brackets and commas, so invalid JSON may pass.
+inline bool IsWithinLimits(std::string_view json) {
     int depth = 0;
     size_t values = 1;
     for (size_t at = 0; at < json.size(); ++at) {
@@ -33,15 +34,16 @@ inline bool IsHarmless(std::string_view json) {
     return values <= limits::JsonValues;
 }
 
-/// A text from outside: all of them come through here. One that would cost too much counts as damaged: that
-/// throws a JSON exception, or gives a discarded value.
+/// Parses a JSON text from outside the server. Use this for all such texts, since it also rejects those that
+/// could do harm (see IsWithinLimits()). For invalid or harmful texts, throws a JSON exception, or returns a
+/// discarded value if `throws` is false.
 template <class Form = Json>
 Form ParseJson(std::string_view text, bool throws = true) {
-    return Form::parse(IsHarmless(text) ? text : "", nullptr, throws);
+    return Form::parse(IsWithinLimits(text) ? text : "", nullptr, throws);
 }
 
-/// The whole answer to a request. It may hold what somebody has typed or said: a damaged letter there costs
-/// that letter, which arrives as U+FFFD, and not the answer.
+/// Sends `json` as the whole response. Texts of users may contain invalid UTF-8: it is replaced by U+FFFD, so
+/// that the response still succeeds.
 inline void Send(const Reply& reply, const Json& json) {
     reply.Send(json.dump(-1, ' ', false, Json::error_handler_t::replace), "application/json");
 }

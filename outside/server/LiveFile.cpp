@@ -5,14 +5,15 @@
 namespace outside {
 
 std::filesystem::path AnswersFolder(const ServerOptions& options) {
-    return options.answers.empty() ? ANSWERS : options.answers;
+    return options.answersFolder.empty() ? ANSWERS : options.answersFolder;
 }
 
 LiveFile::LiveFile(const ServerOptions& options, const std::string& name)
     : m_file(AnswersFolder(options) / name), m_log(options.log) {}
 
 const Json& LiveFile::Read() {
-    // An editor may have written half of it, so its text says more than its date.
+    // Compare the text, not the file's date: the last call may have read a file that an editor had only half
+    // written.
     std::string text = ReadFile(m_file);
     if (text == m_text) return m_json;
     m_text = std::move(text);

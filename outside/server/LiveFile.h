@@ -5,16 +5,16 @@
 
 namespace outside {
 
-/// Where the files are that a person may edit while the server runs.
+/// Returns the folder with the files that can be edited while the server runs.
 std::filesystem::path AnswersFolder(const ServerOptions& options);
 
-/// One of the JSON files in answers/, which a person may edit while the server runs.
+/// A JSON file in answers/ that can be edited while the server runs.
 class LiveFile {
 public:
     LiveFile(const ServerOptions& options, const std::string& name);
 
-    /// As the file is at this moment. A broken one is logged once, and what it held before still counts; null
-    /// when there was nothing yet.
+    /// Returns the file's current content. If the file is invalid, logs that once and returns the last valid
+    /// content, or null if there was none.
     const Json& Read();
 
 private:

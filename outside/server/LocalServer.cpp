@@ -23,31 +23,32 @@ namespace outside {
 
 using namespace std::chrono_literals;
 
-/// The server's thread and what it listens with.
-class LocalServer::Trunk {
+/// The server's thread, the sockets on which it listens, and the threads for slow work.
+class LocalServer::Impl {
 public:
-    explicit Trunk(ServerOptions given);
-    ~Trunk();
+    explicit Impl(ServerOptions given);
+    ~Impl();
 
     void Start();
     void Run(const std::function<void()>& action);
     void After(std::chrono::milliseconds delay, std::function<void()> action);
-    void WorkOn(const std::string& thread, std::function<void()> work, std::function<void()> then);
+    void QueueWork(const std::string& thread, std::function<void()> work, std::function<void()> then);
 
     ServerOptions options;
     Site site;
-    /// Works that haven't come to their end, by thread.
-    std::map<std::string, size_t> waiting;
+    /// Number of unfinished calls of QueueWork() for each thread.
+    std::map<std::string, size_t> pendingWork;
     std::promise<void> ended;
     std::shared_future<void> whenEnded = ended.get_future().share();
 
 private:
     void Listen(tcp::acceptor& acceptor, uint16_t& port);
     net::awaitable<void> Accept(tcp::acceptor& acceptor, bool secure);
-    net::awaitable<void> Converse(tcp::socket socket, bool secure);
+    net::awaitable<void> ServeConnection(tcp::socket socket, bool secure);
     net::awaitable<void> EndWhenQuiet();
-    /// A delayed action that fails ends nothing but itself.
-    void Try(const std::function<void()>& action);
+    /// Runs an action for After(), or the `then` of QueueWork(). If the action throws, logs that, and the
+    /// server goes on.
+    void CatchAndLog(const std::function<void()>& action);
 
     bool m_ownsAuthorityFile = false;
     net::ssl::context m_tls{net::ssl::context::tls_server};
@@ -56,11 +57,12 @@ private:
     tcp::acceptor m_plain{m_context};
     tcp::acceptor m_secure{m_context};
     std::thread m_thread;
-    /// Those that work beside it, by name. They end first: they may still hand on what they have done.
+    /// Threads for slow work, by name. They are the last member, so that they end first: until then, they may
+    /// post results to `m_context`.
     std::map<std::string, net::thread_pool> m_workers;
 };
 
-LocalServer::Trunk::Trunk(ServerOptions given) : options(std::move(given)) {
+LocalServer::Impl::Impl(ServerOptions given) : options(std::move(given)) {
     if (options.accessKey.empty()) options.accessKey = RandomKey(16);
     if (options.secretKey.empty()) options.secretKey = RandomKey(32);
     if (options.controlKey.empty()) options.controlKey = RandomKey(32);
@@ -90,32 +92,33 @@ LocalServer::Trunk::Trunk(ServerOptions given) : options(std::move(given)) {
     std::string certificate = IssueCertificate(options.authority, options.certificateHosts);
     m_tls.use_certificate_chain(net::buffer(certificate));
     m_tls.use_private_key(net::buffer(certificate), net::ssl::context::pem);
-    site.remembered = options.remembered;
+    site.rememberedRequests = options.rememberedRequests;
     site.log = options.log;
     m_thread = std::thread([this] { m_context.run(); });
 }
 
-LocalServer::Trunk::~Trunk() {
+LocalServer::Impl::~Impl() {
     m_context.stop();
     m_thread.join();
     std::error_code ignored;
     if (m_ownsAuthorityFile) std::filesystem::remove(options.authorityFile, ignored);
 }
 
-void LocalServer::Trunk::Start() {
+void LocalServer::Impl::Start() {
     Listen(m_plain, options.port);
     Listen(m_secure, options.securePort);
     net::co_spawn(m_context, Accept(m_plain, false), net::detached);
     net::co_spawn(m_context, Accept(m_secure, true), net::detached);
     site.quietSince = std::chrono::steady_clock::now();
-    site.log("answers at port " + std::to_string(options.port) + ", over TLS at " +
+    site.log("listens on port " + std::to_string(options.port) + ", with TLS on port " +
              std::to_string(options.securePort));
     if (options.linger > 0ms) net::co_spawn(m_context, EndWhenQuiet(), net::detached);
 }
 
-/// A free port is taken from below those that the system gives to connections: a server that starts again
-/// must find its own.
-void LocalServer::Trunk::Listen(tcp::acceptor& acceptor, uint16_t& port) {
+/// Listens on `port`, or on a free one if `port` is 0. Chooses free ports below the range that the system
+/// uses for outgoing connections. Otherwise, such a connection might occupy the port when the server is
+/// started again.
+void LocalServer::Impl::Listen(tcp::acceptor& acceptor, uint16_t& port) {
     constexpr uint16_t First = 12'000, Last = 32'000;
     std::random_device random;
     const bool any = port == 0;
@@ -133,25 +136,25 @@ void LocalServer::Trunk::Listen(tcp::acceptor& acceptor, uint16_t& port) {
     }
 }
 
-net::awaitable<void> LocalServer::Trunk::Accept(tcp::acceptor& acceptor, bool secure) {
+net::awaitable<void> LocalServer::Impl::Accept(tcp::acceptor& acceptor, bool secure) {
     while (acceptor.is_open()) {
         auto [error, socket] = co_await acceptor.async_accept(net::as_tuple(net::use_awaitable));
         if (!error) {
-            net::co_spawn(m_context, Converse(std::move(socket), secure), net::detached);
+            net::co_spawn(m_context, ServeConnection(std::move(socket), secure), net::detached);
         } else if (acceptor.is_open()) {
-            site.log("accept: " + error.message());
+            site.log("can't accept a connection: " + error.message());
             co_await net::steady_timer(m_context, 100ms).async_wait(net::use_awaitable);
         }
     }
 }
 
-net::awaitable<void> LocalServer::Trunk::Converse(tcp::socket socket, bool secure) {
+net::awaitable<void> LocalServer::Impl::ServeConnection(tcp::socket socket, bool secure) {
     socket.set_option(tcp::no_delay(true));
-    Connection connection(secure ? Wire(std::move(socket), m_tls) : Wire(std::move(socket)), site);
+    Connection connection(secure ? TcpStream(std::move(socket), m_tls) : TcpStream(std::move(socket)), site);
     co_await connection.Run();
 }
 
-net::awaitable<void> LocalServer::Trunk::EndWhenQuiet() {
+net::awaitable<void> LocalServer::Impl::EndWhenQuiet() {
     net::steady_timer timer(m_context);
     for (;;) {
         auto now = std::chrono::steady_clock::now();
@@ -161,78 +164,80 @@ net::awaitable<void> LocalServer::Trunk::EndWhenQuiet() {
         timer.expires_at(end);
         co_await timer.async_wait(net::use_awaitable);
     }
-    site.log("ends: nobody is connected any more");
+    site.log("stops: no client is connected any more");
     m_plain.close();
     m_secure.close();
     ended.set_value();
 }
 
-void LocalServer::Trunk::Run(const std::function<void()>& action) {
+void LocalServer::Impl::Run(const std::function<void()>& action) {
     if (std::this_thread::get_id() == m_thread.get_id()) return action();
     auto task = std::make_shared<std::packaged_task<void()>>(action);
     net::post(m_context, [task] { (*task)(); });
     task->get_future().get();
 }
 
-void LocalServer::Trunk::After(std::chrono::milliseconds delay, std::function<void()> action) {
+void LocalServer::Impl::After(std::chrono::milliseconds delay, std::function<void()> action) {
     Run([&] {
         auto timer = std::make_shared<net::steady_timer>(m_context, delay);
-        timer->async_wait([this, timer, action = std::move(action)](beast::error_code) { Try(action); });
+        timer->async_wait(
+            [this, timer, action = std::move(action)](beast::error_code) { CatchAndLog(action); });
     });
 }
 
-void LocalServer::Trunk::WorkOn(const std::string& thread, std::function<void()> work,
-                                std::function<void()> then) {
+void LocalServer::Impl::QueueWork(const std::string& thread, std::function<void()> work,
+                                  std::function<void()> then) {
     net::thread_pool& worker = m_workers.try_emplace(thread, 1).first->second;
-    ++waiting[thread];
+    ++pendingWork[thread];
     net::post(worker, [this, thread, work = std::move(work), then = std::move(then)]() mutable {
         try {
             work();
         } catch (const std::exception& error) {
-            net::post(m_context, [this, line = thread + " has failed: " + error.what()] { site.log(line); });
+            net::post(m_context, [this, line = "work on the thread \"" + thread +
+                                               "\" has failed: " + error.what()] { site.log(line); });
         }
         net::post(m_context, [this, thread, then = std::move(then)] {
-            --waiting[thread];
-            Try(then);
+            --pendingWork[thread];
+            CatchAndLog(then);
         });
     });
 }
 
-void LocalServer::Trunk::Try(const std::function<void()>& action) {
+void LocalServer::Impl::CatchAndLog(const std::function<void()>& action) {
     try {
         action();
     } catch (const std::exception&) {
-        site.log("a delayed action has failed");
+        site.log("a delayed action, or one after work on another thread, has failed");
     }
 }
 
-LocalServer::LocalServer(ServerOptions options) : m_trunk(std::make_unique<Trunk>(std::move(options))) {}
+LocalServer::LocalServer(ServerOptions options) : m_impl(std::make_unique<Impl>(std::move(options))) {}
 LocalServer::~LocalServer() = default;
 
 void LocalServer::Start() {
-    m_trunk->Run([this] { m_trunk->Start(); });
+    m_impl->Run([this] { m_impl->Start(); });
 }
-void LocalServer::Wait() { m_trunk->whenEnded.wait(); }
+void LocalServer::WaitForEnd() { m_impl->whenEnded.wait(); }
 
 std::string LocalServer::Url(const std::string& path) const {
-    return "http://127.0.0.1:" + std::to_string(m_trunk->options.port) + path;
+    return "http://127.0.0.1:" + std::to_string(m_impl->options.port) + path;
 }
 std::string LocalServer::SecureUrl(const std::string& path) const {
-    return "https://127.0.0.1:" + std::to_string(m_trunk->options.securePort) + path;
+    return "https://127.0.0.1:" + std::to_string(m_impl->options.securePort) + path;
 }
-std::string LocalServer::WithAddress(std::string text) const {
+std::string LocalServer::InsertAddress(std::string text) const {
     constexpr std::string_view Here = "{server}";
     for (size_t at = 0; (at = text.find(Here, at)) != text.npos;) text.replace(at, Here.size(), Url(""));
     return text;
 }
-std::filesystem::path LocalServer::AuthorityFile() const { return m_trunk->options.authorityFile; }
-const ServerOptions& LocalServer::Options() const { return m_trunk->options; }
+std::filesystem::path LocalServer::AuthorityFile() const { return m_impl->options.authorityFile; }
+const ServerOptions& LocalServer::Options() const { return m_impl->options; }
 
 void LocalServer::Route(const std::string& method, const std::string& path, Handler handler) {
-    Run([&] { m_trunk->site.routes[method + " " + path] = std::move(handler); });
+    Run([&] { m_impl->site.routes[method + " " + path] = std::move(handler); });
 }
 
-void LocalServer::Serve(const std::string& path, const std::filesystem::path& folder) {
+void LocalServer::ServeFolder(const std::string& path, const std::filesystem::path& folder) {
     Route("GET", path + "/*", [path, folder](const Request& request, Reply reply) {
         std::string name = request.path.substr(path.size() + 1);
         std::filesystem::path file = folder;
@@ -246,20 +251,20 @@ void LocalServer::Serve(const std::string& path, const std::filesystem::path& fo
 }
 
 void LocalServer::OnSocket(const std::string& path, SocketHandler handler) {
-    Run([&] { m_trunk->site.sockets[path] = std::move(handler); });
+    Run([&] { m_impl->site.sockets[path] = std::move(handler); });
 }
 
 void LocalServer::AddFault(const std::string& path, const Fault& fault) {
-    Run([&] { m_trunk->site.faults[path].push_back(fault); });
+    Run([&] { m_impl->site.faults[path].push_back(fault); });
 }
 
 void LocalServer::ClearFaults() {
-    Run([&] { m_trunk->site.faults.Clear(); });
+    Run([&] { m_impl->site.faults.Clear(); });
 }
 
 std::vector<Request> LocalServer::Requests() const {
     std::vector<Request> requests;
-    Run([&] { requests.assign(m_trunk->site.requests.begin(), m_trunk->site.requests.end()); });
+    Run([&] { requests.assign(m_impl->site.requests.begin(), m_impl->site.requests.end()); });
     return requests;
 }
 
@@ -275,32 +280,32 @@ std::vector<Request> LocalServer::WaitForRequests(size_t count) const {
     }
 }
 
-size_t LocalServer::OpenConnections() const {
+size_t LocalServer::OpenConnectionCount() const {
     size_t count = 0;
-    Run([&] { count = m_trunk->site.connections; });
+    Run([&] { count = m_impl->site.connections; });
     return count;
 }
 
 std::shared_ptr<void> LocalServer::CountConnection() {
-    Run([&] { ++m_trunk->site.connections; });
+    Run([&] { ++m_impl->site.connections; });
     return {nullptr, [this](void*) {
                 Run([&] {
-                    --m_trunk->site.connections;
-                    m_trunk->site.quietSince = std::chrono::steady_clock::now();
+                    --m_impl->site.connections;
+                    m_impl->site.quietSince = std::chrono::steady_clock::now();
                 });
             }};
 }
 
-void LocalServer::Run(const std::function<void()>& action) const { m_trunk->Run(action); }
+void LocalServer::Run(const std::function<void()>& action) const { m_impl->Run(action); }
 
 void LocalServer::After(std::chrono::milliseconds delay, std::function<void()> action) const {
-    m_trunk->After(delay, std::move(action));
+    m_impl->After(delay, std::move(action));
 }
 
-void LocalServer::WorkOn(const std::string& thread, std::function<void()> work,
-                         std::function<void()> then) const {
-    m_trunk->WorkOn(thread, std::move(work), std::move(then));
+void LocalServer::QueueWork(const std::string& thread, std::function<void()> work,
+                            std::function<void()> then) const {
+    m_impl->QueueWork(thread, std::move(work), std::move(then));
 }
-size_t LocalServer::Waiting(const std::string& thread) const { return m_trunk->waiting[thread]; }
+size_t LocalServer::PendingWork(const std::string& thread) const { return m_impl->pendingWork[thread]; }
 
 }  // namespace outside

@@ -18,83 +18,95 @@
 
 namespace outside {
 
-/// Everything has a default that suits a test: free ports, fresh keys, a fresh authority.
+/// Settings of a LocalServer. The defaults suit tests: free ports, new keys, a new certificate authority.
 struct ServerOptions {
-    /// 0 takes a free one.
+    /// Ports for HTTP and for TLS. 0 takes a free port.
     uint16_t port = 0;
     uint16_t securePort = 0;
-    /// That of CloudControl, which is made beside the server.
+    /// Port of CloudControl, the service that sends configurations to clients. It runs in the same process as
+    /// the LocalServer. 0 takes a free port.
     uint16_t cloudPort = 0;
 
-    /// The pair that signs calls, and the key that guards the control routes. Empty ones are made.
+    /// `accessKey` and `secretKey`: the key pair with which clients sign requests. `controlKey`: protects the
+    /// routes below /control. Generated if empty.
     std::string accessKey;
     std::string secretKey;
     std::string controlKey;
-    /// The client's own at the account service, which its SDK wants to see. An empty one is made.
+    /// The client's key for the account service, which that service's SDK requires. Generated if empty.
     std::string accountKey;
-    /// The client's own at the collector of usage reports: six digits. An empty one is made.
+    /// The client's key for the server that collects usage reports: six digits. Generated if empty.
     std::string analyticsKey;
-    /// The client's own at the SDK that counts starts: ten hexadecimal digits. An empty one is made.
+    /// The client's key for the SDK that counts starts: ten hexadecimal digits. Generated if empty.
     std::string statisticsKey;
-    /// The client's own at the speech service: eight digits. An empty one is made.
+    /// The client's id at the speech service: eight digits. Generated if empty.
     std::string voiceAppId;
-    /// What signs requests to the makers of avatars, from a photo and from a sentence: 32 hexadecimal digits
-    /// each. Empty ones are made.
+    /// Secret salts for signing requests to the services that make avatars from photos and from sentences: 32
+    /// hexadecimal digits each. Generated if empty.
     std::string photoSalt, sentenceSalt;
-    /// The client's own at the dialogue service ("S" and five digits), and the assistant's skill at the chat
-    /// service (three digits). Empty ones are made.
+    /// `unitServiceId`: the client's id at the dialogue service, "S" and five digits. `smartChatSkillId`: id
+    /// of the assistant's skill at the chat service, three digits. Generated if empty.
     std::string unitServiceId, smartChatSkillId;
-    /// The client's own at the lip-sync service: 15 digits, and 20 lower-case letters and digits. Empty ones
-    /// are made.
+    /// The client's id and key at the lip-sync service. `lipSyncAppId`: 15 digits. `lipSyncAppKey`: 20
+    /// lower-case letters and digits. Generated if empty.
     std::string lipSyncAppId, lipSyncAppKey;
 
-    /// The authority behind the TLS certificate: its certificate and private key as PEM. Empty: a new one.
+    /// The certificate authority that signs the server's TLS certificate: the authority's own certificate and
+    /// private key as PEM. Generated if empty.
     std::string authority;
-    /// Where its certificate is written. Empty: a temporary file that goes with the server.
+    /// File to which the server writes the certificate of `authority`. If empty, a temporary file that is
+    /// deleted when the server ends.
     std::filesystem::path authorityFile;
-    /// Hosts for which the TLS certificate is good.
+    /// Names and IP addresses of hosts for which the TLS certificate is valid.
     std::vector<std::string> certificateHosts = {"localhost", "127.0.0.1"};
 
-    /// What the routes serve below /content. Empty: nothing.
+    /// Folder that the routes serve below /content. If empty, they serve nothing there.
     std::filesystem::path contentFolder;
-    /// The files that a person may edit while the server runs (see LiveFile.h). Empty: those in answers/.
-    std::filesystem::path answers;
+    /// Folder with the files that can be edited while the server runs (see LiveFile.h). If empty, the server
+    /// uses answers/ in the source tree.
+    std::filesystem::path answersFolder;
 
-    /// Where it is kept which portraits users have set; pictures that they sent are in a folder beside it.
-    /// Empty: they go with the server.
-    std::filesystem::path portraits;
-    /// Where the users' roles are kept, with their names and looks. Empty: they go with the server.
-    std::filesystem::path roles;
-    /// Where it is kept what people have written; voice messages are in a folder beside it. Empty: that goes
-    /// with the server.
-    std::filesystem::path messages;
-    /// Where it is kept whose account is which. Empty: that goes with the server.
-    std::filesystem::path owners;
+    /// File that stores which portraits users have set. Pictures that they have uploaded are in a folder
+    /// beside it. If empty, both are lost when the server ends.
+    std::filesystem::path portraitsFile;
+    /// File that stores the users' roles, which are their characters in the world. If empty, they are lost
+    /// when the server ends.
+    std::filesystem::path rolesFile;
+    /// File that stores the messages that users have written. Voice messages are in a folder beside it. If
+    /// empty, both are lost when the server ends.
+    std::filesystem::path messagesFile;
+    /// File that stores which device, account-service cookie or phone number belongs to which account. If
+    /// empty, this is lost when the server ends.
+    std::filesystem::path accountsFile;
 
-    /// Who may enter the world.
+    /// Accounts that may enter the world.
     std::shared_ptr<Accounts> accounts = std::make_shared<Accounts>();
-    /// How many people walk the square by themselves.
+    /// Number of residents (characters that the server controls) who walk around the town square. The other
+    /// residents always stand in one place.
     int residents = 12;
-    /// How many are ahead of everybody who enters the world, and how long each of them takes.
+    /// The server simulates a queue of users who want to enter the world. `queue`: number of others who are
+    /// ahead of each user. `queuePace`: time that each of them takes.
     uint32_t queue = 2;
     std::chrono::milliseconds queuePace{0};
 
-    /// The server ends by itself after so long without an open connection. 0: never.
+    /// Time without open connections after which the server ends by itself. 0: it never does.
     std::chrono::milliseconds linger{0};
-    /// Whether there are some that may connect again: then it doesn't end.
+    /// Returns whether clients are running that may connect again. The server doesn't end by itself as long
+    /// as this is true. May be null.
     std::function<bool()> hasClients;
-    /// How many requests Requests() remembers; older ones are dropped.
-    size_t remembered = 10000;
-    /// Gets one line for each request and failure, on the server's thread. No line holds a secret.
+    /// Number of requests that Requests() remembers; older ones are dropped.
+    size_t rememberedRequests = 10000;
+    /// Called with a line for each request and failure. Runs on the server's thread, or on the thread that
+    /// calls AddRoutes(). The lines contain no secrets.
     std::function<void(const std::string& line)> log;
 };
 
-/// Stands in for everything the client talks to over the network: HTTP/1.1, TLS and WebSocket on
-/// loopback, with faults on demand.
+/// A server on loopback that stands in for all servers the client talks to. Supports HTTP/1.1, TLS and
+/// WebSocket, and can simulate faults.
 ///
-/// One thread runs all handlers, so they share data without locks; they must not block, and what they refer
-/// to must outlive the server. Every function here may be called from any thread. A new server knows no path;
-/// AddRoutes (routes/Routes.h) gives it those of `ostrel-server`.
+/// One thread runs all handlers, so they share data without locks. They must not block, and objects that they
+/// refer to must outlive the server. The functions of this class can be called from any thread unless their
+/// comment says otherwise. A new server has no routes; AddRoutes() (routes/Routes.h) adds those of
+/// `ostrel-server`.
 ///
 ///     LocalServer server;
 ///     server.Route("GET", "/name", [](const Request&, Reply reply) { reply.Send("Ostrel"); });
@@ -108,71 +120,78 @@ public:
     using SocketHandler = std::function<void(const Request& opening, Socket)>;
 
     explicit LocalServer(ServerOptions options = {});
-    /// Ends every connection.
+    /// Closes all connections.
     ~LocalServer();
 
-    /// Answers from here on. Throws std::runtime_error when a port is taken.
+    /// Begins to accept connections. Throws std::runtime_error if a port is taken.
     void Start();
     /// Blocks until the server has ended by itself (see ServerOptions::linger).
-    void Wait();
+    void WaitForEnd();
 
-    /// "http://127.0.0.1:PORT" and "https://127.0.0.1:PORT" with the path behind; valid after Start.
+    /// Url() returns "http://127.0.0.1:PORT" followed by `path`, and SecureUrl() the same for "https". Call
+    /// them after Start().
     std::string Url(const std::string& path) const;
     std::string SecureUrl(const std::string& path) const;
-    /// Puts the server's address in place of each "{server}": files can't know its port.
-    std::string WithAddress(std::string text) const;
-    /// The certificate (PEM) that a client must trust for SecureUrl.
+    /// Returns `text` with the server's address in place of each "{server}". Files use this placeholder
+    /// because they can't know the port.
+    std::string InsertAddress(std::string text) const;
+    /// Returns the file with the certificate (PEM) that clients must trust to use SecureUrl().
     std::filesystem::path AuthorityFile() const;
-    /// With everything filled in that was left to the server; the ports after Start.
+    /// Returns the options, with all values that the server has generated. The ports are known after Start().
     const ServerOptions& Options() const;
 
-    /// A path that ends in "*" takes all that begin like it; the longest one that fits wins. The same path
-    /// again replaces. GET answers HEAD too.
+    /// Sets the handler for a method and path, in place of an earlier one. A path that ends in "*" matches
+    /// all paths with that prefix; an exact match wins, then the longest prefix. Handlers for GET also get
+    /// HEAD requests.
     void Route(const std::string& method, const std::string& path, Handler handler);
-    /// The files of a folder, below a path such as "/files".
-    void Serve(const std::string& path, const std::filesystem::path& folder);
+    /// Serves the files of `folder` below `path`, such as "/files".
+    void ServeFolder(const std::string& path, const std::filesystem::path& folder);
     void OnSocket(const std::string& path, SocketHandler handler);
 
-    /// Paths as for Route. Faults of one path are met in the order added, each until its times are used up.
+    /// Adds a fault to a path, which may end in "*" as for Route(). Several faults of a path take effect one
+    /// after the other, each until its `times` are used up.
     void AddFault(const std::string& path, const Fault& fault);
     void ClearFaults();
 
-    /// All requests in the order in which they arrived, those that met a fault included.
+    /// Returns the requests in the order in which they arrived, including those that met a fault.
     std::vector<Request> Requests() const;
-    /// The same, once there are so many; throws std::runtime_error when that takes 10 seconds.
+    /// Blocks until at least `count` requests have arrived, then returns all of them. Throws
+    /// std::runtime_error after 10 seconds.
     std::vector<Request> WaitForRequests(size_t count) const;
-    size_t OpenConnections() const;
-    /// For who is served another way than above: counts as an open connection until it is let go, which must
-    /// be before the server's end.
+    size_t OpenConnectionCount() const;
+    /// Counts as an open connection until the returned pointer is released. Use this for connections that
+    /// another class serves, so that they also keep the server from ending by itself. Release the pointer
+    /// before the server is destroyed.
     std::shared_ptr<void> CountConnection();
 
     /// Runs the action on the server's thread and returns when it has run.
     void Run(const std::function<void()>& action) const;
     /// Runs the action on the server's thread after the delay, unless the server ends before.
     void After(std::chrono::milliseconds delay, std::function<void()> action) const;
-    /// For what takes long: works it out on another thread, and gives `then` the result on the server's; none
-    /// when the work has thrown, and the log says why. Works for the same thread go one after the other; it
-    /// starts with the first one. The server's end waits for those in hand and drops the rest. On the
-    /// server's thread.
+    /// Runs slow work on another thread. Then calls `then` on the server's thread with the result, or with
+    /// std::nullopt if `work` has thrown, which is logged. `thread` is any name: work with the same name runs
+    /// on the same thread, in order. When the server is destroyed, it waits for work that is running and
+    /// drops the rest. Call this on the server's thread.
     ///
     ///     const auto send = [reply](const std::optional<Speech>& said) { ... };
-    ///     server.Work("speaking", [text] { return Say(text); }, send);
+    ///     server.RunInBackground("speaking", [text] { return Say(text); }, send);
     template <typename Make, typename Then>
-    void Work(const std::string& thread, Make work, Then then) const {
+    void RunInBackground(const std::string& thread, Make work, Then then) const {
         const auto result = std::make_shared<std::optional<std::invoke_result_t<Make&>>>();
-        WorkOn(
+        QueueWork(
             thread, [result, work = std::move(work)] { result->emplace(work()); },
             [result, then = std::move(then)] { then(*result); });
     }
 
-    /// How many works for the same thread haven't come to their end. On the server's thread.
-    size_t Waiting(const std::string& thread) const;
+    /// Returns how many calls of RunInBackground() for this thread aren't finished yet. Call this on the
+    /// server's thread.
+    size_t PendingWork(const std::string& thread) const;
 
 private:
-    void WorkOn(const std::string& thread, std::function<void()> work, std::function<void()> then) const;
+    void QueueWork(const std::string& thread, std::function<void()> work, std::function<void()> then) const;
 
-    class Trunk;
-    std::unique_ptr<Trunk> m_trunk;
+    class Impl;
+    std::unique_ptr<Impl> m_impl;
 };
 
 }  // namespace outside

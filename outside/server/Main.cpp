@@ -24,17 +24,17 @@ namespace {
 constexpr char kHelp[] =
     R"(ostrel-server --state FOLDER [--content FOLDER] [--client FOLDER] [--linger SECONDS] [--daemon]
 
-Starts the local server, or finds the one that lives already: each state folder has one. Prints its address.
+Starts the local server of a state folder, unless it is already running. Prints the server's address.
 
-  --state FOLDER    where it keeps its ports and keys (server.json) and its log (server.log)
-  --content FOLDER  what it serves below /content
-  --client FOLDER   where it writes what a client needs to find it: envConfig.json, channel.txt
-  --linger SECONDS  how long it stays after its last connection has closed (60; 0: for good)
-  --residents N     how many people walk the square by themselves (12)
-  --queue N         how many are ahead of everybody who enters the world (0)
-  --queue-pace SECONDS  how long each of them takes (0.4)
-  --account ID:TOKEN  lets this account enter the world without signing in
-  --daemon          goes to the background and returns once the server answers
+  --state FOLDER    folder for the server's ports and keys (server.json), log (server.log) and stored data
+  --content FOLDER  folder that the server offers below /content
+  --client FOLDER   folder for the files with which clients find the server (envConfig.json, channel.txt)
+  --linger SECONDS  stop this long after the last connection has closed (60; 0: never)
+  --residents N     number of residents who walk around the square (12)
+  --queue N         number of simulated players who wait ahead of each player that enters the world (0)
+  --queue-pace SECONDS  time until the next one in this queue enters (0.4)
+  --account ID:TOKEN  let this account enter the world without signing in
+  --daemon          run in the background, and return once the server responds
 )";
 
 struct Arguments {
@@ -49,7 +49,7 @@ struct Arguments {
     bool daemon = false;
 };
 
-Arguments Read(int count, char** values) {
+Arguments ParseArguments(int count, char** values) {
     Arguments arguments;
     for (int i = 1; i < count; ++i) {
         std::string name = values[i];
@@ -78,14 +78,14 @@ Arguments Read(int count, char** values) {
     return arguments;
 }
 
-/// The log of this run; the one before is dropped.
+/// Starts a new log, which replaces that of the last run. Returns the function that writes a line to it.
 std::function<void(const std::string&)> OpenLog(const std::filesystem::path& file) {
     std::filesystem::remove(file);
     return [stream = std::make_shared<std::ofstream>(file, std::ios::app)](const std::string& line) {
         char time[16];
         std::time_t now = std::time(nullptr);
         std::strftime(time, sizeof time, "%H:%M:%S ", std::localtime(&now));
-        stream->clear();  // there may be room on the disk again
+        stream->clear();  // try again after an error: the disk may have been full
         *stream << time << line << std::endl;
     };
 }
@@ -105,47 +105,49 @@ Servers Start(ServerOptions options) {
         return servers;
     } catch (const std::exception& error) {
         if (options.port == 0) throw;
-        options.log(std::string("takes new ports: ") + error.what());
+        options.log(std::string("can't use the previous ports, so chooses new ones: ") + error.what());
         options.port = options.securePort = 0;
         return Start(options);
     }
 }
 
-/// Is the server of this folder until its last client has gone.
-void Serve(const Arguments& arguments, const State& state) {
+/// Runs the server until its last client has gone. `state`: the folder in which the server keeps its files.
+void RunServer(const Arguments& arguments, const State& state) {
     auto log = OpenLog(state.LogFile());
     try {
         ServerOptions options = state.Load();
         if (!arguments.content.empty()) options.contentFolder = std::filesystem::absolute(arguments.content);
         options.linger = std::chrono::milliseconds(std::llround(arguments.linger * 1000));
         options.hasClients = [&state] { return state.HasClients(); };
-        options.remembered = 0;
+        options.rememberedRequests = 0;
         options.residents = arguments.residents;
         options.queue = arguments.queue;
         options.queuePace = std::chrono::milliseconds(std::llround(arguments.queuePace * 1000));
-        options.portraits = state.PortraitsFile();
-        options.roles = state.RolesFile();
-        options.messages = state.MessagesFile();
-        options.owners = state.OwnersFile();
+        options.portraitsFile = state.PortraitsFile();
+        options.rolesFile = state.RolesFile();
+        options.messagesFile = state.MessagesFile();
+        options.accountsFile = state.AccountsFile();
         if (const size_t colon = arguments.account.find(':'); colon != std::string::npos)
             options.accounts->Set(arguments.account.substr(0, colon), arguments.account.substr(colon + 1));
         options.log = log;
         Servers servers = Start(options);
         ServerOptions found = servers.main->Options();
         found.cloudPort = servers.cloud->Port();
-        // Before anybody can find this server, so that its starters find the files as well.
+        // Write these files before Save(), which lets other processes find this server: they need the files,
+        // too.
         if (!arguments.client.empty()) WriteClientFiles(arguments.client, found);
         state.Save(found);
         std::cout << servers.main->Url("") << std::endl;
-        servers.main->Wait();
+        servers.main->WaitForEnd();
     } catch (const std::exception& error) {
         log(error.what());
         throw;
     }
 }
 
-/// Lets go of the terminal and of whoever waits for this program's output to end.
-void Detach() {
+/// Detaches this process from the terminal and the standard streams. Otherwise a program that reads its
+/// output would wait until the server ends.
+void DetachFromTerminal() {
     setsid();
     int nothing = open("/dev/null", O_RDWR);
     for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(nothing, stream);
@@ -155,23 +157,28 @@ void Detach() {
 int Main(const Arguments& arguments) {
     State state(arguments.state);
     bool started = false;
-    // Whoever has the lock is alive, and may still read what it has kept.
+    // If another process has the lock, its server may still be starting. So try again until that server
+    // responds.
     for (int tries = 0;; ++tries) {
-        if (tries == 500) std::cerr << "ostrel-server: waits for the server of this folder" << std::endl;
-        // Whoever waits for it counts as its client, so it would never end.
+        if (tries == 500)
+            std::cerr << "ostrel-server: waiting for the server that already uses this folder" << std::endl;
+        // Don't wait for ever: the other server may never end. It runs as long as it has clients, and a ./run
+        // that waits for this program counts as one of them (see State::HasClients()).
         if (tries == 6000)
             throw std::runtime_error(
-                "the server of this folder can't be reached; if a container has started it, end that first");
+                "the server that already uses this folder doesn't respond; if it runs in a container, stop "
+                "that first");
         if (state.TakeLock()) {
             if (started)
-                throw std::runtime_error("the server has ended at once, see " + state.LogFile().string());
+                throw std::runtime_error("the server has stopped right after its start; see " +
+                                         state.LogFile().string());
             started = true;
             bool serves = !arguments.daemon || fork() == 0;
-            if (serves && arguments.daemon) Detach();
-            if (serves) return Serve(arguments, state), 0;
+            if (serves && arguments.daemon) DetachFromTerminal();
+            if (serves) return RunServer(arguments, state), 0;
             state.DropLock();
         }
-        if (std::string address = state.FindLiving(); !address.empty()) {
+        if (std::string address = state.FindRunningServer(); !address.empty()) {
             if (!arguments.client.empty()) WriteClientFiles(arguments.client, state.Load());
             std::cout << address << std::endl;
             return 0;
@@ -183,14 +190,14 @@ int Main(const Arguments& arguments) {
 }  // namespace
 
 int main(int count, char** values) {
-    // A server in the background would keep open what its starter has left open.
+    // Close inherited files: a server in the background would keep them open.
     close_range(3, ~0U, 0);
-    // Each line takes a file, and a process usually begins with few.
+    // Allow as many open files as possible. Each connection needs one, and the default limit is low.
     rlimit files{};
     getrlimit(RLIMIT_NOFILE, &files);
     files.rlim_cur = files.rlim_max;
     setrlimit(RLIMIT_NOFILE, &files);
-    Arguments arguments = Read(count, values);
+    Arguments arguments = ParseArguments(count, values);
     if (arguments.state.empty()) {
         std::cout << kHelp;
         return 2;

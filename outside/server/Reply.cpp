@@ -22,11 +22,11 @@ const Reply& Reply::Status(int status) const {
 
 const Reply& Reply::Header(const std::string& name, const std::string& value) const {
     if ((name + value).find_first_of("\r\n") != std::string::npos) {
-        throw std::invalid_argument("a header holds a line break");
+        throw std::invalid_argument("a header contains a line break");
     }
-    bool repeats = SameName(name, "Set-Cookie");
+    bool repeats = EqualsIgnoringCase(name, "Set-Cookie");
     std::erase_if(m_answer->headers,
-                  [&](const auto& header) { return !repeats && SameName(header.first, name); });
+                  [&](const auto& header) { return !repeats && EqualsIgnoringCase(header.first, name); });
     m_answer->headers.emplace_back(name, value);
     return *this;
 }
@@ -35,7 +35,7 @@ void Reply::Send(std::string body, const std::string& type) const {
     if (m_answer->ended || m_answer->streamed) return;
     Header("Content-Type", type);
     auto text = std::make_shared<std::string>(std::move(body));
-    m_answer->whole =
+    m_answer->wholeBody =
         Body{text->size(), [text](uint64_t from, size_t count) { return text->substr(from, count); }};
     Finish(*m_answer);
 }
@@ -50,13 +50,13 @@ void Reply::SendFile(const std::filesystem::path& file) const {
         return;
     }
     Header("Content-Type", "application/octet-stream");
-    m_answer->whole = Body{uint64_t(stream->tellg()), [stream](uint64_t from, size_t count) {
-                               std::string bytes(count, '\0');
-                               stream->seekg(std::streamoff(from));
-                               stream->read(bytes.data(), std::streamsize(count));
-                               bytes.resize(size_t(stream->gcount()));
-                               return bytes;
-                           }};
+    m_answer->wholeBody = Body{uint64_t(stream->tellg()), [stream](uint64_t from, size_t count) {
+                                   std::string bytes(count, '\0');
+                                   stream->seekg(std::streamoff(from));
+                                   stream->read(bytes.data(), std::streamsize(count));
+                                   bytes.resize(size_t(stream->gcount()));
+                                   return bytes;
+                               }};
     Finish(*m_answer);
 }
 
@@ -67,13 +67,13 @@ void Reply::Redirect(const std::string& location, int status) const {
 bool Reply::Write(std::string piece) const {
     if (m_answer->gone || m_answer->ended) return false;
     m_answer->streamed = true;
-    // An empty chunk would end the body.
+    // Skip an empty piece: it would become an empty chunk, which ends the body.
     if (!piece.empty()) m_answer->pieces.push_back(std::move(piece));
     if (m_answer->wake) m_answer->wake();
     return true;
 }
 
-size_t Reply::Waiting() const { return m_answer->pieces.size(); }
+size_t Reply::QueuedPieces() const { return m_answer->pieces.size(); }
 
 void Reply::End() const {
     m_answer->streamed = true;

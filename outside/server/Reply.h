@@ -8,36 +8,38 @@ namespace outside {
 
 struct Answer;
 
-/// The answer to one request, a handle that copies freely.
+/// Handle to the response to one request. Copies refer to the same response.
 ///
-/// A handler answers at once, or keeps the handle and answers later. Use it on the server's thread (see
-/// LocalServer::Run). Once the last handle has gone without an answer, the client gets status 500.
+/// A handler can respond at once, or keep the handle and respond later. Use it on the server's thread (see
+/// LocalServer::Run). If all copies are destroyed without a response, the client gets status 500.
 ///
 ///     server.Route("GET", "/name", [](const Request&, Reply reply) { reply.Send("Ostrel"); });
 class Reply {
 public:
     explicit Reply(std::shared_ptr<Answer> answer);
 
-    /// 200 unless set. Counts until the first byte is sent, as do headers.
+    /// Sets the HTTP status; the default is 200. Like Header(), this has no effect once the first byte has
+    /// been sent.
     const Reply& Status(int status) const;
-    /// A later equal name replaces, but each "Set-Cookie" stays. Line breaks are refused with
-    /// std::invalid_argument.
+    /// Sets a header, in place of an earlier one with the same name. A "Set-Cookie" header is added to the
+    /// earlier ones instead. Throws std::invalid_argument if the header contains a line break.
     const Reply& Header(const std::string& name, const std::string& value) const;
 
-    /// The whole answer. With status 200 the request's range is honoured.
+    /// Sends the whole response. If the status is 200 and the client has asked for a range, only that range
+    /// is sent.
     void Send(std::string body, const std::string& type = "text/plain; charset=utf-8") const;
-    /// A file in place of the body; 404 when it can't be read.
+    /// Sends a file's content as the whole response, or status 404 if the file can't be read.
     void SendFile(const std::filesystem::path& file) const;
     void Redirect(const std::string& location, int status = 302) const;
 
-    /// Sends one piece of a body whose end comes later with End(). It travels in chunks, unless a
-    /// Content-Length was set. False once the client has gone.
+    /// Sends one piece of the body; call End() after the last one. The body is sent in chunks unless the
+    /// header Content-Length was set. Returns false if the client has disconnected.
     bool Write(std::string piece) const;
-    /// How many pieces the client hasn't taken yet.
-    size_t Waiting() const;
+    /// Returns how many pieces of the body aren't sent yet.
+    size_t QueuedPieces() const;
     void End() const;
 
-    /// Closes the connection where it stands, without a proper end.
+    /// Closes the connection at once, without completing the response.
     void Abort() const;
 
 private:

@@ -7,24 +7,24 @@
 
 namespace outside {
 
-/// One request as it arrived. A WebSocket's opening is a request too.
+/// One HTTP request as it arrived. This can also be the opening request of a WebSocket.
 struct Request {
     std::string method;
-    /// As sent, with the query.
+    /// Path and query, as sent.
     std::string target;
-    /// The target without its query, percent signs decoded.
+    /// Path without the query, with percent escapes decoded.
     std::string path;
-    /// In the order sent, names as sent.
+    /// Headers in the order and spelling in which they were sent.
     std::vector<std::pair<std::string, std::string>> headers;
     std::string body;
-    /// It came over TLS.
+    /// Whether the request came over TLS.
     bool secure = false;
 
-    /// The first header of that name in any case, or the empty text.
+    /// Returns the value of the first header with this name, ignoring case, or an empty string.
     std::string Header(std::string_view name) const;
-    /// The first query value of that name, decoded, or the empty text.
+    /// Returns the first value of the query parameter with this name, decoded, or an empty string.
     std::string Query(std::string_view name) const;
-    /// The cookie of that name, or the empty text.
+    /// Returns the value of the cookie with this name, or an empty string.
     std::string Cookie(std::string_view name) const;
 };
 

@@ -1,7 +1,7 @@
 #include "outside/server/Signature.h"
 
 #include "outside/server/Clock.h"
-#include "outside/server/Codes.h"
+#include "outside/server/Encoding.h"
 #include "outside/server/Text.h"
 
 #include <openssl/crypto.h>
@@ -16,10 +16,10 @@ namespace outside {
 
 namespace {
 
-/// Clocks may differ by so many seconds.
+/// Seconds by which the clocks of client and server may differ.
 constexpr std::time_t kTolerance = 300;
 
-std::string CodeFor(const std::string& text, const std::string& key) {
+std::string Hmac(const std::string& text, const std::string& key) {
     unsigned char code[EVP_MAX_MD_SIZE];
     unsigned int size = 0;
     HMAC(EVP_sha256(), key.data(), int(key.size()), reinterpret_cast<const unsigned char*>(text.data()),
@@ -27,7 +27,7 @@ std::string CodeFor(const std::string& text, const std::string& key) {
     return ToHex(code, size);
 }
 
-bool IsInTime(const std::string& start, const std::string& seconds) {
+bool IsValidNow(const std::string& start, const std::string& seconds) {
     std::tm parts{};
     const char* end = strptime(start.c_str(), "%Y-%m-%dT%H:%M:%SZ", &parts);
     if (!end || *end) return false;
@@ -35,7 +35,7 @@ bool IsInTime(const std::string& start, const std::string& seconds) {
     return age >= -kTolerance && age <= std::atol(seconds.c_str()) + kTolerance;
 }
 
-std::string Encode(const std::string& text) {
+std::string EncodePercent(const std::string& text) {
     std::string encoded;
     for (unsigned char c : text) {
         char code[4];
@@ -47,24 +47,26 @@ std::string Encode(const std::string& text) {
     return encoded;
 }
 
-/// "name=value" for each name, with all its values, in the order of these texts.
+/// Returns the query as sorted parts "name=value", joined with "&". If a name has several values, they are in
+/// one part, separated by commas.
 std::string SortedQuery(const std::string& query) {
-    Headers values;  // its names match in any case, as those of a query do here
+    Headers values;  // names in a query ignore case here, as in headers
     for (const std::string& part : Split(query, '&')) {
         size_t equals = part.find('=');
         if (equals == std::string::npos) continue;
         std::string pair[] = {DecodePercent(part.substr(0, equals)), DecodePercent(part.substr(equals + 1))};
-        // An encoded plus is a blank as well.
+        // Treat "+" as a space, even if it was sent as "%2B", because clients do the same when they sign.
         for (std::string& text : pair) std::replace(text.begin(), text.end(), '+', ' ');
         auto same = std::find_if(values.begin(), values.end(),
-                                 [&](const auto& value) { return SameName(value.first, pair[0]); });
+                                 [&](const auto& value) { return EqualsIgnoringCase(value.first, pair[0]); });
         if (same == values.end())
             values.emplace_back(pair[0], pair[1]);
         else
             same->second += "," + pair[1];
     }
     std::vector<std::string> lines;
-    for (const auto& [name, value] : values) lines.push_back(Encode(name) + "=" + Encode(value));
+    for (const auto& [name, value] : values)
+        lines.push_back(EncodePercent(name) + "=" + EncodePercent(value));
     std::sort(lines.begin(), lines.end());
     std::string sorted;
     for (const std::string& line : lines) sorted += (sorted.empty() ? "" : "&") + line;
@@ -73,14 +75,14 @@ std::string SortedQuery(const std::string& query) {
 
 }  // namespace
 
-bool IsSigned(const std::string& signature, const std::string& text, const ServerOptions& options) {
+bool IsValidSignature(const std::string& signature, const std::string& text, const ServerOptions& options) {
     std::vector<std::string> parts = Split(signature, '/');
     if (parts.size() != 6 || parts[0] != "qor-auth-v1" || parts[1] != options.accessKey || parts[4] != "host")
         return false;
     std::string head = parts[0] + "/" + parts[1] + "/" + parts[2] + "/" + parts[3];
-    std::string code = CodeFor(text, CodeFor(head, options.secretKey));
+    std::string code = Hmac(text, Hmac(head, options.secretKey));
     return code.size() == parts[5].size() && CRYPTO_memcmp(code.data(), parts[5].data(), code.size()) == 0 &&
-           IsInTime(parts[2], parts[3]);
+           IsValidNow(parts[2], parts[3]);
 }
 
 std::string TextToSign(const Request& request) {
@@ -88,19 +90,19 @@ std::string TextToSign(const Request& request) {
     std::string query = mark == std::string::npos ? "" : request.target.substr(mark + 1);
     std::string host = request.Header("Host");
     std::transform(host.begin(), host.end(), host.begin(), [](unsigned char c) { return std::tolower(c); });
-    return request.method + "\n" + Encode(request.path) + "\n" + SortedQuery(query) +
-           "\nhost:" + Encode(host);
+    return request.method + "\n" + EncodePercent(request.path) + "\n" + SortedQuery(query) +
+           "\nhost:" + EncodePercent(host);
 }
 
 std::string Sign(const std::string& text, const ServerOptions& options) {
     const std::string head =
         "qor-auth-v1/" + options.accessKey + "/" + UtcText("%Y-%m-%dT%H:%M:%SZ") + "/300";
-    return head + "/host/" + CodeFor(text, CodeFor(head, options.secretKey));
+    return head + "/host/" + Hmac(text, Hmac(head, options.secretKey));
 }
 
 LocalServer::Handler OnlySigned(const LocalServer& server, LocalServer::Handler handler) {
     return [&server, handler](const Request& request, Reply reply) {
-        if (IsSigned(request.Header("X-Qor-Signature"), TextToSign(request), server.Options()))
+        if (IsValidSignature(request.Header("X-Qor-Signature"), TextToSign(request), server.Options()))
             return handler(request, reply);
         reply.Status(403).Send("the signature is missing or wrong\n");
     };

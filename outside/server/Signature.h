@@ -6,19 +6,21 @@
 
 namespace outside {
 
-// Who calls signs in the scheme "qor-auth-v1": "qor-auth-v1/KEY/TIME/SECONDS/host/CODE", where the code
-// covers a text that both sides derive from the request.
+// Clients sign requests with the text "qor-auth-v1/KEY/TIME/SECONDS/host/CODE". KEY is the access key. The
+// signature is valid from TIME on for SECONDS. CODE is an HMAC of a text that client and server both derive
+// from the request.
 
-/// Whether the signature was made with this server's pair for that text, and is still good.
-bool IsSigned(const std::string& signature, const std::string& text, const ServerOptions& options);
+/// Returns whether `signature` was made for `text` with this server's key pair and hasn't expired.
+bool IsValidSignature(const std::string& signature, const std::string& text, const ServerOptions& options);
 
-/// The text for an HTTP request: method, path, query and host, a line each.
+/// Returns the text to sign for an HTTP request: method, path, query and host, one per line.
 std::string TextToSign(const Request& request);
 
-/// The signature of a caller who has this server's pair, good for some minutes.
+/// Signs `text` with this server's key pair, as clients do. The signature is valid for some minutes.
 std::string Sign(const std::string& text, const ServerOptions& options);
 
-/// Answers 403 to a request whose header "X-Qor-Signature" isn't right, and hands on all others.
+/// Returns a handler that passes requests to `handler` if their header "X-Qor-Signature" is valid, and
+/// otherwise responds with status 403.
 LocalServer::Handler OnlySigned(const LocalServer& server, LocalServer::Handler handler);
 
 }  // namespace outside

@@ -4,13 +4,13 @@ namespace outside {
 
 void Site::Remember(const Request& request) {
     requests.push_back(request);
-    while (requests.size() > remembered) requests.pop_front();
+    while (requests.size() > rememberedRequests) requests.pop_front();
 }
 
 Fault Site::TakeFault(const std::string& path) {
     auto* entry = path.starts_with("/control/") ? nullptr : faults.Find(path);
     if (!entry) return {};
-    log("fault at " + entry->first);
+    log("simulates an error for " + entry->first);
     Fault& next = entry->second.front();
     Fault fault = next;
     if (next.times > 0 && --next.times == 0) entry->second.pop_front();

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "outside/server/Held.h"
 #include "outside/server/LocalServer.h"
+#include "outside/server/MemoryUse.h"
 
 #include <deque>
 #include <functional>
@@ -11,7 +11,7 @@
 
 namespace outside {
 
-/// Values by path. A key that ends in "*" stands for all paths that begin like it.
+/// A map from paths to values. A key that ends in "*" matches all paths with that prefix.
 template <class Value>
 class PathTable {
 public:
@@ -21,7 +21,7 @@ public:
     void Erase(const std::string& path) { m_entries.erase(path); }
     void Clear() { m_entries.clear(); }
 
-    /// The path itself, else the longest beginning that fits, else null.
+    /// Returns the entry with exactly this path, else the one with the longest matching prefix, else null.
     Entry* Find(const std::string& path) {
         if (auto exact = m_entries.find(path); exact != m_entries.end()) return &*exact;
         Entry* best = nullptr;
@@ -37,26 +37,28 @@ private:
     std::map<std::string, Value> m_entries;
 };
 
-/// What all connections share. Lives on the server's thread.
+/// State that all connections share. Use it on the server's thread.
 struct Site {
-    /// Keys are a method, a blank and a path.
+    /// Handlers by method and path, such as "GET /name".
     PathTable<LocalServer::Handler> routes;
     PathTable<LocalServer::SocketHandler> sockets;
     PathTable<std::deque<Fault>> faults;
 
     std::deque<Request> requests;
-    size_t remembered = 0;
+    size_t rememberedRequests = 0;
     size_t connections = 0;
-    Held::Sum held;
-    /// What busy sockets were given to send so far, and how many wait for that.
-    uint64_t given = 0, resting = 0;
-    /// When the last connection has gone; counts while there is none.
+    MemoryUse::Sum memoryUse;
+    /// `backlogBytes`: bytes that were added so far to WebSockets that were still busy with earlier data.
+    /// `pausedSockets`: number of WebSockets from which the server doesn't read for a moment, because their
+    /// last message has added such bytes. See limits::SendRate.
+    uint64_t backlogBytes = 0, pausedSockets = 0;
+    /// Time at which the last open connection closed. Meaningless while there are connections.
     std::chrono::steady_clock::time_point quietSince = std::chrono::steady_clock::now();
     std::function<void(const std::string& line)> log;
 
     void Remember(const Request& request);
-    /// The fault that this request meets; it is used up by one. Paths below /control/ meet none, so that a
-    /// server can always be healed.
+    /// Returns the fault for a request to `path`, and counts the request in the fault's `times`. Paths below
+    /// /control/ never have a fault, so that faults can always be removed there.
     Fault TakeFault(const std::string& path);
 };
 

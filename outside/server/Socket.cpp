@@ -33,7 +33,7 @@ void Socket::SendBinary(std::string bytes, bool last) const {
     if (auto session = m_session.lock()) session->Queue({std::move(bytes), true, last});
 }
 
-size_t Socket::Waiting() const {
+size_t Socket::QueuedMessages() const {
     const auto session = m_session.lock();
     return session ? session->m_queue.size() : 0;
 }
@@ -47,9 +47,9 @@ void Socket::Abort() const {
     if (auto session = m_session.lock()) session->m_stream.next_layer().Close();
 }
 
-SocketSession::SocketSession(Wire wire, Site& site)
-    : m_stream(std::move(wire)), m_site(site), m_held(site.held, [this] {
-          m_site.log("a socket is cut off: it holds too much");
+SocketSession::SocketSession(TcpStream stream, Site& site)
+    : m_stream(std::move(stream)), m_site(site), m_memoryUse(site.memoryUse, [this] {
+          m_site.log("socket: closed, because too much unsent or incomplete data was waiting in memory");
           m_queue.clear();
           m_waiting = 0;
           m_stream.next_layer().Close();
@@ -67,23 +67,25 @@ net::awaitable<void> SocketSession::Run(Opening opening, Request request,
         std::tie(error, std::ignore) =
             co_await m_stream.async_read_some(m_received, 0, net::as_tuple(net::use_awaitable));
         if (error) break;
-        m_held.Set(m_received.size() + m_waiting);
+        m_memoryUse.Set(m_received.size() + m_waiting);
         if (!m_stream.is_message_done()) continue;
         const std::string message = beast::buffers_to_string(m_received.data());
         m_received = {};
-        m_held.Set(m_waiting);
-        const uint64_t before = m_site.given;
+        m_memoryUse.Set(m_waiting);
+        const uint64_t before = m_site.backlogBytes;
         Call(m_onMessage, message, m_stream.got_binary());
-        const uint64_t given = m_site.given - before;
+        const uint64_t given = m_site.backlogBytes - before;
         if (given == 0) continue;
-        // Whoever makes busy lines carry more is read again when that may have left.
-        rest.expires_after(std::chrono::microseconds(given * ++m_site.resting / limits::Pace));
+        // The message has added data to WebSockets that are still busy with earlier data. Read the next
+        // message only after the time that sending the added data should take.
+        rest.expires_after(std::chrono::microseconds(given * ++m_site.pausedSockets / limits::SendRate));
         co_await rest.async_wait(net::as_tuple(net::use_awaitable));
-        --m_site.resting;
+        --m_site.pausedSockets;
     }
-    // After our own close the reading ends in another error, but the peer's reason is there.
-    int silent = error == websocket::error::closed ? 1005 : 1006;
-    int code = m_stream.reason().code ? m_stream.reason().code : silent;
+    // If the client's close message has a code, report that code. Don't rely on `error` alone: if this side
+    // has closed first, `error` isn't `closed`, even if the client has answered with a close message.
+    int defaultCode = error == websocket::error::closed ? 1005 : 1006;
+    int code = m_stream.reason().code ? m_stream.reason().code : defaultCode;
     std::string reason = m_stream.reason().reason.c_str();
     m_stream.next_layer().Close();
     m_onMessage = nullptr;
@@ -95,24 +97,24 @@ void SocketSession::Call(std::function<void(Args...)> callback, const std::type_
     try {
         if (callback) callback(args...);
     } catch (const std::exception& error) {
-        m_site.log("a socket's handler has failed");
+        m_site.log("socket: a handler has failed");
         Queue({std::string(error.what()).substr(0, 123), false, true, websocket::close_code::internal_error});
     }
 }
 
 void SocketSession::Queue(Outgoing outgoing) {
     m_waiting += sizeof outgoing + outgoing.bytes.size();
-    // A free line costs nobody anything.
-    if (m_sending) m_site.given += limits::Effort + outgoing.bytes.size();
+    // Add to `backlogBytes` only what is queued behind other messages: an idle connection can send at once.
+    if (m_sending) m_site.backlogBytes += limits::MessageOverhead + outgoing.bytes.size();
     m_queue.push_back(std::move(outgoing));
-    m_held.Set(m_received.size() + m_waiting);
+    m_memoryUse.Set(m_received.size() + m_waiting);
     if (m_sending) return;
     m_sending = true;
     net::co_spawn(m_stream.get_executor(), SendQueued(shared_from_this()), net::detached);
 }
 
 net::awaitable<void> SocketSession::SendQueued(std::shared_ptr<SocketSession> self) {
-    // A failure needs no care here: the reading side meets it too.
+    // Errors are ignored here: the loop in Run() gets them, too, and ends.
     auto answer = net::as_tuple(net::use_awaitable);
     while (!self->m_queue.empty()) {
         Outgoing next = std::move(self->m_queue.front());
@@ -124,9 +126,9 @@ net::awaitable<void> SocketSession::SendQueued(std::shared_ptr<SocketSession> se
             self->m_stream.binary(next.binary);
             co_await self->m_stream.async_write_some(next.last, net::buffer(next.bytes), answer);
         }
-        // Nothing waits on a line that was cut off meanwhile.
+        // If the connection was cut off meanwhile, `m_waiting` is 0 already.
         self->m_waiting -= std::min(self->m_waiting, sizeof next + next.bytes.size());
-        self->m_held.Set(self->m_received.size() + self->m_waiting);
+        self->m_memoryUse.Set(self->m_received.size() + self->m_waiting);
     }
     self->m_sending = false;
 }

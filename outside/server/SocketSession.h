@@ -2,7 +2,7 @@
 
 #include "outside/server/Request.h"
 #include "outside/server/Site.h"
-#include "outside/server/Wire.h"
+#include "outside/server/TcpStream.h"
 
 #include <deque>
 #include <functional>
@@ -12,20 +12,21 @@
 
 namespace outside {
 
-/// One open WebSocket: reads until it ends, and sends what Socket has queued.
+/// Serves one open WebSocket: reads messages until the connection ends, and sends what Socket has queued.
 class SocketSession : public std::enable_shared_from_this<SocketSession> {
 public:
     using Opening = beast::http::request<beast::http::string_body>;
 
-    SocketSession(Wire wire, Site& site);
+    SocketSession(TcpStream tcpStream, Site& site);
 
-    /// Accepts the opening, hands the socket to the route, and returns when the connection has ended.
+    /// Accepts the opening request, passes the new socket to `handler`, and returns when the connection has
+    /// ended.
     net::awaitable<void> Run(Opening opening, Request request, LocalServer::SocketHandler handler);
 
 private:
     friend class Socket;
 
-    /// A message, a part of one, or the close.
+    /// A message or a part of one. If `closeCode` isn't 0, a close message with `bytes` as its reason.
     struct Outgoing {
         std::string bytes;
         bool binary = false;
@@ -33,19 +34,19 @@ private:
         int closeCode = 0;
     };
 
-    /// Runs a callback of the route; one that fails closes the socket with code 1011.
+    /// Runs a callback of the route. If it throws, closes the WebSocket with code 1011.
     template <class... Args>
     void Call(std::function<void(Args...)> callback, const std::type_identity_t<Args>&... args);
     void Queue(Outgoing outgoing);
     static net::awaitable<void> SendQueued(std::shared_ptr<SocketSession> self);
 
-    beast::websocket::stream<Wire> m_stream;
+    beast::websocket::stream<TcpStream> m_stream;
     Site& m_site;
     beast::flat_buffer m_received;
     std::deque<Outgoing> m_queue;
-    /// In bytes.
+    /// Bytes in `m_queue` and in the message that is being sent.
     size_t m_waiting = 0;
-    Held m_held;
+    MemoryUse m_memoryUse;
     bool m_sending = false;
     std::function<void(const std::string& message, bool binary)> m_onMessage;
     std::function<void(int code, const std::string& reason)> m_onClose;

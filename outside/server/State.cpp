@@ -27,7 +27,7 @@ bool State::TakeLock() {
 }
 
 void State::DropLock() {
-    // No LOCK_UN: that would take it from the child process as well.
+    // Don't use LOCK_UN: it would release the lock for the child process, too.
     if (m_lock >= 0) close(m_lock);
     m_lock = -1;
 }
@@ -88,13 +88,13 @@ void State::Save(const ServerOptions& options) const {
         {"sentenceSalt", options.sentenceSalt},
         {"controlKey", options.controlKey},
         {"authority", options.authority},
-        // The terms and the privacy policy, which a client shows before it knows any other address.
+        // Address of the terms and the privacy policy. A client shows them before it knows any other address.
         {"webHost", "http://127.0.0.1:" + std::to_string(options.port)},
     };
     WriteFile(m_folder / "server.json", stored.dump(2) + "\n");
 }
 
-std::string State::FindLiving() const {
+std::string State::FindRunningServer() const {
     ServerOptions options = Load();
     if (options.port == 0) return "";
     boost::asio::ip::tcp::iostream stream;
@@ -102,7 +102,7 @@ std::string State::FindLiving() const {
     stream.connect("127.0.0.1", std::to_string(options.port));
     stream << "GET /control/health HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\n\r\n" << std::flush;
     std::string answer(std::istreambuf_iterator<char>(stream), {});
-    // The port may have gone to the server of another build.
+    // Check the key: another build's server may have this port now.
     bool ours = answer.find("\"" + options.accessKey + "\"") != std::string::npos;
     return ours ? "http://127.0.0.1:" + std::to_string(options.port) : "";
 }

@@ -7,37 +7,39 @@
 
 namespace outside {
 
-/// What the server of one build keeps in a folder, so that all users of that build share it: "server.json"
-/// with its ports and keys, "server-authority.pem", "server.log", the users' accounts, portraits, roles
-/// and messages, and a lock that the living server holds.
+/// The folder in which the server of one build keeps its files. All clients of that build share this server.
+/// The files are "server.json" with its ports and keys, "server-authority.pem", "server.log", the users'
+/// accounts, portraits, roles and messages, and a lock that the running server holds.
 class State {
 public:
-    /// Makes the folder if it is missing.
+    /// Creates the folder if it is missing.
     explicit State(const std::filesystem::path& folder);
     ~State();
 
-    /// True when no other process is the server of this folder. This one is it then, until it ends or goes
-    /// on in a child process.
+    /// Tries to lock the folder, so that only this process runs its server. Returns false if another process
+    /// holds the lock. The lock lasts until DropLock() or the end of this process; a forked child process
+    /// shares it.
     bool TakeLock();
-    /// Leaves the lock to the child process that was started with it.
+    /// Releases the lock for this process only. A child process that was forked meanwhile keeps it.
     void DropLock();
 
-    /// Whether anybody shares the lock on "clients.lock". A client holds no connection while its user reads.
+    /// Returns whether a client that ./run has started is still running. Each of these holds a shared lock on
+    /// "clients.lock". Open connections can't answer this, since an idle client may have none.
     bool HasClients() const;
 
-    /// The ports, keys and authority of the last run; on the first one, or when the file can't be read, those
-    /// that the server makes.
+    /// Returns the options of the last run: its ports, keys and certificate authority. On the first run, or
+    /// if server.json can't be read, they are empty, and the server generates new ones.
     ServerOptions Load() const;
     void Save(const ServerOptions& options) const;
 
-    /// The address of the folder's living server, or the empty text when none answers.
-    std::string FindLiving() const;
+    /// Returns the address of the server that runs for this folder, or an empty string if none responds.
+    std::string FindRunningServer() const;
 
     std::filesystem::path LogFile() const { return m_folder / "server.log"; }
     std::filesystem::path PortraitsFile() const { return m_folder / "server-portraits.json"; }
     std::filesystem::path RolesFile() const { return m_folder / "server-roles.json"; }
     std::filesystem::path MessagesFile() const { return m_folder / "server-messages.txt"; }
-    std::filesystem::path OwnersFile() const { return m_folder / "server-accounts.json"; }
+    std::filesystem::path AccountsFile() const { return m_folder / "server-accounts.json"; }
 
 private:
     std::filesystem::path m_folder;

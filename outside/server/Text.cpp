@@ -10,10 +10,11 @@ namespace outside {
 
 namespace {
 
-bool BeginsLetter(char byte) { return (byte & 0xC0) != 0x80; }
+bool StartsCharacter(char byte) { return (byte & 0xC0) != 0x80; }
 
-/// The number of the letter at `text[at]`, and `at` behind it. Below 0 for a damaged one.
-UChar32 Next(std::string_view text, size_t& at) {
+/// Returns the code point at `text[at]` and moves `at` behind it. The code point is negative if the UTF-8 is
+/// invalid.
+UChar32 NextCodePoint(std::string_view text, size_t& at) {
     UChar32 letter;
     U8_NEXT(text.data(), at, text.size(), letter);
     return letter;
@@ -21,7 +22,8 @@ UChar32 Next(std::string_view text, size_t& at) {
 
 bool BreaksLine(UChar32 letter) { return u_isISOControl(letter) || letter == 0x2028 || letter == 0x2029; }
 
-/// Blanks, marks of direction and of what belongs together, and letters that only fill.
+/// Returns whether a character is invisible: white space, control characters, direction marks, joiners and
+/// fillers.
 bool IsInvisible(UChar32 letter) {
     constexpr UChar32 EmptyBraille = 0x2800;
     return u_isUWhiteSpace(letter) || u_iscntrl(letter) || letter == EmptyBraille ||
@@ -30,7 +32,7 @@ bool IsInvisible(UChar32 letter) {
 
 }  // namespace
 
-bool SameName(std::string_view a, std::string_view b) {
+bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
     auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; };
     return std::equal(a.begin(), a.end(), b.begin(), b.end(),
                       [&](char x, char y) { return lower(x) == lower(y); });
@@ -38,7 +40,7 @@ bool SameName(std::string_view a, std::string_view b) {
 
 std::string FindHeader(const Headers& headers, std::string_view name) {
     for (const auto& [key, value] : headers) {
-        if (SameName(key, name)) return value;
+        if (EqualsIgnoringCase(key, name)) return value;
     }
     return {};
 }
@@ -69,19 +71,19 @@ std::string DecodePercent(std::string_view text, bool query) {
     return decoded;
 }
 
-size_t CountLetters(std::string_view text) {
-    return static_cast<size_t>(std::count_if(text.begin(), text.end(), BeginsLetter));
+size_t CountCharacters(std::string_view text) {
+    return static_cast<size_t>(std::count_if(text.begin(), text.end(), StartsCharacter));
 }
 
-std::string FirstLetters(std::string_view text, size_t most) {
-    const auto isTooMuch = [&](char byte) { return BeginsLetter(byte) && most-- == 0; };
+std::string FirstCharacters(std::string_view text, size_t most) {
+    const auto isTooMuch = [&](char byte) { return StartsCharacter(byte) && most-- == 0; };
     return {text.begin(), std::find_if(text.begin(), text.end(), isTooMuch)};
 }
 
-std::string OnOneLine(std::string_view text) {
+std::string ToSingleLine(std::string_view text) {
     std::string line;
     for (size_t begin = 0, end = 0; end < text.size(); begin = end) {
-        const UChar32 letter = Next(text, end);
+        const UChar32 letter = NextCodePoint(text, end);
         if (BreaksLine(letter))
             line += ' ';
         else if (!u_hasBinaryProperty(letter, UCHAR_BIDI_CONTROL))
@@ -90,14 +92,14 @@ std::string OnOneLine(std::string_view text) {
     return line;
 }
 
-std::u32string InSmallLetters(const std::string& text) {
+std::u32string ToLowerCase(const std::string& text) {
     std::u32string letters;
-    for (size_t i = 0; i < text.size();) letters += static_cast<char32_t>(u_tolower(Next(text, i)));
+    for (size_t i = 0; i < text.size();) letters += static_cast<char32_t>(u_tolower(NextCodePoint(text, i)));
     return letters;
 }
 
 std::u32string VisibleLetters(const std::string& text) {
-    std::u32string letters = InSmallLetters(text);
+    std::u32string letters = ToLowerCase(text);
     std::erase_if(letters, IsInvisible);
     return letters;
 }

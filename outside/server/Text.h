@@ -7,30 +7,31 @@
 
 namespace outside {
 
-/// Equal but for the case of ASCII letters, as header names are.
-bool SameName(std::string_view a, std::string_view b);
+/// Returns whether two texts are equal, ignoring the case of ASCII letters, as for names of headers.
+bool EqualsIgnoringCase(std::string_view a, std::string_view b);
 
 using Headers = std::vector<std::pair<std::string, std::string>>;
-/// The first one of that name, or the empty text.
+/// Returns the value of the first header with this name, or an empty string.
 std::string FindHeader(const Headers& headers, std::string_view name);
 
-/// The parts between the separators, empty ones included.
+/// Returns the parts of `text` between the separators, including empty ones.
 std::vector<std::string> Split(std::string_view text, char separator);
 
-/// Turns "%41" into "A" and, in queries, "+" into a blank. A percent sign without two digits stays.
+/// Decodes percent escapes: "%41" becomes "A". In queries, "+" also becomes a space. A percent sign without
+/// two hexadecimal digits stays.
 std::string DecodePercent(std::string_view text, bool query = false);
 
-// For texts of UTF-8.
+// The functions below expect UTF-8.
 
-size_t CountLetters(std::string_view text);
-/// As many of its first letters.
-std::string FirstLetters(std::string_view text, size_t most);
-/// With a blank in place of each line break and control character, and without marks that change the
-/// direction of what follows.
-std::string OnOneLine(std::string_view text);
-/// For searching: its letters, with capital ones of any script as small ones.
-std::u32string InSmallLetters(const std::string& text);
-/// The same without blanks, and without letters that nobody sees.
+size_t CountCharacters(std::string_view text);
+/// Returns the beginning of `text`, with at most `most` characters.
+std::string FirstCharacters(std::string_view text, size_t most);
+/// Returns `text` with a space in place of each line break and control character, and without the invisible
+/// marks that change the writing direction.
+std::string ToSingleLine(std::string_view text);
+/// Returns the characters of `text` in lower case, for searching. Works for all scripts.
+std::u32string ToLowerCase(const std::string& text);
+/// Returns the characters of `text` in lower case, without spaces and invisible characters.
 std::u32string VisibleLetters(const std::string& text);
 
 }  // namespace outside

@@ -1,4 +1,4 @@
-// Speaks one Chinese text, or writes the sound files of many.
+// Converts one Chinese text to speech, or writes a sound file for each of many texts.
 
 #include <espeak-ng/speak_lib.h>
 #include <unistd.h>
@@ -28,15 +28,16 @@ usual), PITCH goes from 0 to 100, VOLUME to 200. The second form reads lines "KE
 WAV file FOLDER/KEY.wav.
 )";
 
-/// Longer than any text needs; whoever waits for this program is not kept for good.
-constexpr unsigned Limit = 20;
+/// Seconds after which this program is killed, so that its caller doesn't wait for ever. No text takes that
+/// long.
+constexpr unsigned Timeout = 20;
 
 struct Speech {
     std::ostringstream sounds;
     Samples samples;
 };
 
-int Take(short* samples, int count, espeak_EVENT* events) {
+int CollectSpeech(short* samples, int count, espeak_EVENT* events) {
     auto& speech = *static_cast<Speech*>(events->user_data);
     if (samples) speech.samples.insert(speech.samples.end(), samples, samples + count);
     for (; events->type != espeakEVENT_LIST_TERMINATED; ++events) {
@@ -51,16 +52,16 @@ class Speaker {
 public:
     explicit Speaker(bool woman)
         : m_rate(espeak_Initialize(AUDIO_OUTPUT_SYNCHRONOUS, 0, nullptr, espeakINITIALIZE_PHONEME_EVENTS)) {
-        // "cmn" alone reads Chinese out as the names of letters.
+        // Use the pinyin voice. For Chinese texts, the voice "cmn" only says names of letters.
         if (m_rate <= 0 || espeak_SetVoiceByName(woman ? "cmn-latn-pinyin+f3" : "cmn-latn-pinyin") != EE_OK)
-            throw std::runtime_error("there is no Chinese voice");
-        espeak_SetSynthCallback(Take);
+            throw std::runtime_error("espeak-ng has no Chinese voice");
+        espeak_SetSynthCallback(CollectSpeech);
     }
     ~Speaker() { espeak_Terminate(); }
 
     void Set(espeak_PARAMETER what, int value) { espeak_SetParameter(what, value, 0); }
 
-    Speech Say(const std::string& text) {
+    Speech Synthesise(const std::string& text) {
         Speech speech;
         espeak_Synth(text.c_str(), text.size() + 1, 0, POS_CHARACTER, 0, espeakCHARS_UTF8, nullptr, &speech);
         espeak_Synchronize();
@@ -72,22 +73,22 @@ private:
     int m_rate;
 };
 
-void SayOne(char** arguments) {
+void SynthesiseInput(char** arguments) {
     Speaker speaker(arguments[0] == std::string("woman"));
     speaker.Set(espeakRATE, std::atoi(arguments[1]));
     speaker.Set(espeakPITCH, std::atoi(arguments[2]));
     speaker.Set(espeakVOLUME, std::atoi(arguments[3]));
-    const Speech speech = speaker.Say(std::string(std::istreambuf_iterator<char>(std::cin), {}));
+    const Speech speech = speaker.Synthesise(std::string(std::istreambuf_iterator<char>(std::cin), {}));
     std::cout << speech.sounds.str() << '\n' << ToBytes(speech.samples) << std::flush;
 }
 
-void SayPrompts(const std::string& file, const std::filesystem::path& folder) {
+void SynthesisePrompts(const std::string& file, const std::filesystem::path& folder) {
     Speaker speaker(true);
     std::ifstream prompts(file);
     for (std::string key, text; prompts >> key && std::getline(prompts, text);) {
         const std::filesystem::path sound = folder / (key + ".wav");
         std::filesystem::create_directories(sound.parent_path());
-        std::ofstream(sound, std::ios::binary) << ToWav(speaker.Say(text).samples);
+        std::ofstream(sound, std::ios::binary) << ToWav(speaker.Synthesise(text).samples);
     }
 }
 
@@ -99,9 +100,9 @@ int main(int count, char** arguments) {
         std::cerr << Help;
         return 2;
     }
-    alarm(Limit);
+    alarm(Timeout);
     try {
-        prompts ? SayPrompts(arguments[2], arguments[3]) : SayOne(arguments + 1);
+        prompts ? SynthesisePrompts(arguments[2], arguments[3]) : SynthesiseInput(arguments + 1);
     } catch (const std::exception& error) {
         std::cerr << "ostrel-speaker: " << error.what() << std::endl;
         return 1;

@@ -1,11 +1,11 @@
-// A small module that shows everything a module can bring.
+// A small script module with an example of everything that such a module can contain.
 
 #include "engine/base/Log.h"
 #include "engine/script/ModuleTable.h"
 
 namespace Sample {
 
-/// Entry points, called by name.
+/// Entry points, which the client calls by name.
 class Main {
 public:
     static void DllLoaded() { engine::LogInfo("Edition {0} is loaded", EDITION); }
@@ -23,7 +23,7 @@ private:
     }
 };
 
-/// A component, which scene data may name.
+/// A component that scene data can refer to by name.
 class Lantern : public engine::Component {
 public:
     float brightness = EDITION;
@@ -39,7 +39,7 @@ private:
     std::string m_colour = "red";
 };
 
-/// An object that others make by name.
+/// A class that the client can instantiate by its name.
 class Note : public engine::ScriptObject {
 public:
     std::string text;
@@ -53,7 +53,7 @@ public:
 
 SCRIPT_MODULE("Sample", table) {
     table.Add<Sample::Main>();
-    table.Add<Sample::Lantern>().Mark("Colour", "Saved").Mark("brightness", "Saved");
+    table.Add<Sample::Lantern>().Annotate("Colour", "Saved").Annotate("brightness", "Saved");
     table.Add<Sample::Note>();
     table.fetchers = {std::string("first"), 2};
 }

@@ -1,5 +1,5 @@
-// Small modules as packages bring them, for trying out how they come to life: one source, built as a main
-// module and as components.
+// Small script modules like those in packages, for tests that load them. This file is compiled several times:
+// with MAIN as a package's main module, and without it as modules for the package's folder "Components".
 
 #include <set>
 
@@ -12,7 +12,7 @@
 
 #ifdef MAIN
 
-/// The client has another class of this name.
+/// The client also has a class with this name. Tests check that the two aren't confused.
 class Item : public engine::Component {
 public:
     std::string title;
@@ -21,7 +21,7 @@ public:
 
 namespace Hotfix {
 
-/// The entry class of the client's own package.
+/// The entry class of the client's own package. The client calls its functions by name.
 class DllMain {
 public:
     static void DllLoaded() { engine::LogInfo("tea loaded {0}", EDITION); }
@@ -30,7 +30,8 @@ public:
     BOOST_DESCRIBE_CLASS(DllMain, (), (DllLoaded, Main, DllUnLoaded), (), ())
 };
 
-/// Tells when it wakes up and whether it knows its host by then.
+/// A script that logs its callbacks. For OnCreated(), also logs whether `BaseMono` is already set: the
+/// component that has added the script to its object.
 template <typename Base>
 class TeaBehaviour : public Base {
 public:
@@ -39,7 +40,8 @@ public:
     void Init() override { engine::LogInfo("tea init"); }
 };
 
-/// Tells of each notice when it first comes. Throws at the one that its host's data name.
+/// A script that logs the first call of each callback. Throws an exception in the callback whose name is in
+/// `BaseMono->OtherData`, a field that scene data can set.
 template <typename Base>
 class TeaListener : public Base {
     using Pointer = engine::ui::PointerData;
@@ -114,7 +116,7 @@ class KettleGuest : public TeaListener<Telvo::APPFramework::Internal::InternalXR
     BOOST_DESCRIBE_CLASS(KettleGuest, (Base), (), (), ())
 };
 
-/// The same for scripts that know the facade alone.
+/// The same script as Kettle, but with the facade's base class for scripts.
 class Bowl : public TeaBehaviour<Telvo::VR::Vask::XRBehaviour> {
     using Base = Telvo::VR::Vask::XRBehaviour;
     BOOST_DESCRIBE_CLASS(Bowl, (Base), (), (), ())
@@ -127,7 +129,7 @@ class BowlGuest : public TeaListener<Telvo::VR::Vask::XRBehaviour> {
 
 namespace Custom {
 
-/// The entry class of a world's package.
+/// The entry class of a space's package. The client calls its Main() by name.
 class DllMain {
 public:
     static void Main(int platform, int mode) { engine::LogInfo("tea world {0} {1}", platform, mode); }

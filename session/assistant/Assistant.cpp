@@ -29,8 +29,8 @@
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/ScrollView.h"
 #include "engine/ui/widgets/Selectable.h"
-#include "session/OwnKey.h"
 #include "session/TextField.h"
+#include "session/UserPreferenceKey.h"
 
 namespace Hotfix {
 
@@ -52,20 +52,23 @@ using UI::UIManager;
 
 namespace {
 
-/// Seconds without news of an answer after which nobody waits for it. A picture takes longer.
-constexpr double Patience = 10, PatienceForPictures = 60;
+/// Timeouts for the next part of an answer, in seconds. `PictureTimeout` applies while the service reports
+/// that it's still working, for example on a picture.
+constexpr double AnswerTimeout = 10, PictureTimeout = 60;
 
-/// Set while the present user lets the microphone listen for her name.
-std::string HearsKey() { return OwnKey("nollo_hears_her_name"); }
+/// Returns the key of the current user's preference for the wake word. The value 1 means on.
+std::string WakeWordKey() { return UserPreferenceKey("nollo_hears_her_name"); }
 
-/// None without Latin or Chinese letters: numbers and signs go on in the language of the talk.
+/// Returns true for English and false for Chinese. Returns std::nullopt if the text has no letters, such as
+/// "1 + 1": the conversation then continues in its current language.
 std::optional<bool> IsEnglish(std::string_view text) {
     if (std::ranges::any_of(text, [](char c) { return c >= '\xE4' && c <= '\xE9'; })) return false;
     if (std::ranges::any_of(text, [](unsigned char c) { return std::isalpha(c) != 0; })) return true;
     return std::nullopt;
 }
 
-/// Who sits in a theatre has no use for the square's guide.
+/// Returns whether the user is in a theatre. The assistant's key and wake word don't work there, because the
+/// assistant is a guide to the square.
 bool IsSeated() { return static_cast<bool>(engine::Scenes::Get().FindFirst<SeatsPool>()); }
 
 bool IsInCall() { return RtcClient::IsInstanceValid() && RtcClient::Instance()->IsInCall(); }
@@ -74,86 +77,89 @@ bool IsInCall() { return RtcClient::IsInstanceValid() && RtcClient::Instance()->
 
 void Assistant::OnCreated() {
     m_speaker = Owner().AddComponent<Speaker>();
-    m_listener = Owner().AddComponent<Listener>();
-    m_speaker->OnFailed += {this, [this] { Tell("nollo_voiceless"); }};
-    m_listener->OnHeard += {this, [this](const std::string& text) {
-                                if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), text);
-                            }};
-    m_listener->OnFailed += {this, [this] {
-                                 ShowTalkButton();
-                                 Tell("nollo_silent");
-                             }};
-    m_listener->OnDone += {this, [this](const std::string& text) {
-                               ShowTalkButton();
-                               if (text.empty()) return Tell("nollo_not_heard");
-                               if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), "");
-                               Ask(text);
-                           }};
+    m_speechInput = Owner().AddComponent<SpeechInput>();
+    m_speaker->OnFailed += {this, [this] { AddBuiltInLine("nollo_voiceless"); }};
+    m_speechInput->OnHeard += {this, [this](const std::string& text) {
+                                   if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), text);
+                               }};
+    m_speechInput->OnFailed += {this, [this] {
+                                    UpdateTalkButton();
+                                    AddBuiltInLine("nollo_silent");
+                                }};
+    m_speechInput->OnDone += {this, [this](const std::string& text) {
+                                  UpdateTalkButton();
+                                  if (text.empty()) return AddBuiltInLine("nollo_not_heard");
+                                  if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), "");
+                                  Ask(text);
+                              }};
     engine::MessageBus& bus = engine::MessageBus::Get();
-    // Also posted by a guide that is merely closed: that is no wish to talk now.
+    // For StartNolloVoiceCheck, show only a tip instead of opening the panel. The guide for new users posts
+    // this topic when it has introduced the assistant, but also when the user closes it early.
     bus.Subscribe(GuideMessages::StartNolloVoiceCheck, {this, [] { UI::Utils::ShowTips("nollo_is_here"); }},
                   true);
     bus.Subscribe(GuideMessages::OpenVoiceCheckWindow, {this, &Assistant::Open}, true);
     bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd,
                   {this,
                    [this](bool stands) {
-                       m_stands = stands;
-                       if (stands) ListenForName(HearsHerName());
+                       m_isInSpace = stands;
+                       if (stands) ListenForWakeWord(IsWakeWordEnabled());
                    }},
                   true);
     bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent,
                   {this,
                    [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
                        if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed)
-                           m_stands = false;
+                           m_isInSpace = false;
                    }},
                   true);
 }
 
 void Assistant::OnFrame() {
-    if (!m_stands) return;
-    if (m_open && m_panel) MeetHostess();
+    if (!m_isInSpace) return;
+    if (m_open && m_panel) ConnectCharacter();
     if (m_scrolls > 0 && m_panel) {
         --m_scrolls;
         m_panel->Find("Card/Talk")->GetComponent<engine::ui::ScrollView>()->SetVerticalPosition(0);
     }
-    LookForHostess();
-    // Who is called would hear her, and whoever is elsewhere hears nothing. Her answers are there to read.
+    AnnounceCharacter();
+    // Stop speaking during a call, because the other player would hear the assistant. Also stop while the
+    // application is paused, because the user can't hear her. Her answers can still be read.
     if (m_speaker->IsBusy() && (IsInCall() || engine::Application::Get().Paused())) m_speaker->Stop();
     if (!App::IsPC()) return;
     const engine::Input& keys = engine::Input::Get();
-    // Windows cover her panel.
+    // Ignore the assistant's key while a window is shown, because the window would cover the panel.
     if (keys.KeyWentDown(engine::ui::KeyCode('u')) && !engine::ui::EventSystem::IsTyping() &&
         !UIManager::Instance()->HasShowingWindow<UI::BaseUI>() && !IsSeated()) {
         Open();
-        Talk(true);
+        OnTalkButton(true);
     }
-    if (keys.KeyWentUp(engine::ui::KeyCode('u')) && m_listener->IsListening()) Talk(false);
+    if (keys.KeyWentUp(engine::ui::KeyCode('u')) && m_speechInput->IsListening()) OnTalkButton(false);
 }
 
-/// She may have changed clothes since.
-void Assistant::LookForHostess() {
+/// Searches for the assistant's character once a second, because its object is replaced when it changes
+/// clothes. Posts the object for scripts of the space, and opens the panel when the user taps it.
+void Assistant::AnnounceCharacter() {
     constexpr double Interval = 1;
     if (engine::Now() - m_looked < Interval) return;
     m_looked = engine::Now();
-    const auto hostess = Hostess::Find();
-    if (!hostess) return;
-    engine::MessageBus::Get().Post(AssistantMessages::AssistantIsHere, &hostess->Owner());
-    if (hostess == m_tappable) return;
-    m_tappable = hostess;
-    hostess->OnTapped += {this, &Assistant::Open};
+    const auto character = AssistantCharacter::Find();
+    if (!character) return;
+    engine::MessageBus::Get().Post(AssistantMessages::AssistantIsHere, &character->Owner());
+    if (character == m_announced) return;
+    m_announced = character;
+    character->OnTapped += {this, &Assistant::Open};
 }
 
-// ---- Her name
+// ---- The wake word
 
-bool Assistant::HearsHerName() { return engine::Preferences::Get().GetInt(HearsKey()) == 1; }
+bool Assistant::IsWakeWordEnabled() { return engine::Preferences::Get().GetInt(WakeWordKey()) == 1; }
 
-void Assistant::HearHerName(bool hears) {
-    engine::Preferences::Get().SetInt(HearsKey(), hears ? 1 : 0);
-    ListenForName(hears);
+void Assistant::EnableWakeWord(bool hears) {
+    engine::Preferences::Get().SetInt(WakeWordKey(), hears ? 1 : 0);
+    ListenForWakeWord(hears);
 }
 
-void Assistant::ListenForName(bool hears) {
+void Assistant::ListenForWakeWord(bool hears) {
     if (std::exchange(m_hears, hears) == hears) return;
     const auto wakeup = ServiceManager::Get<Wakeup::Protocol::IWakeupService>();
     AudioRecordManager& microphone = *AudioRecordManager::Instance();
@@ -164,11 +170,11 @@ void Assistant::ListenForName(bool hears) {
     if (!std::exchange(m_knowsName, true)) {
         wakeup->Init(MetaEntrance::MetaLogic::Instance->VoiceAppId());
         wakeup->EnableExternalAudioRecord(true);
-        // It comes on the recogniser's thread, where nothing of a scene may be touched.
+        // This callback runs on the recogniser's thread, but scenes can only be used on the main thread.
         wakeup->OnWakeupSuccess() = [](const std::string&) {
             engine::MainThreadQueue::Get().Queue([] {
                 const auto assistant = engine::Scenes::Get().FindFirst<Assistant>();
-                if (assistant && assistant->m_stands && !IsSeated()) assistant->Open();
+                if (assistant && assistant->m_isInSpace && !IsSeated()) assistant->Open();
             });
         };
         microphone.Subscribe(Rtc::RecordDataType::RecordTypeWakeup,
@@ -180,7 +186,7 @@ void Assistant::ListenForName(bool hears) {
 
 void Assistant::OnDestroyed() {
     Close();
-    ListenForName(false);
+    ListenForWakeWord(false);
     if (m_knowsName) ServiceManager::Get<Wakeup::Protocol::IWakeupService>()->Release();
 }
 
@@ -189,7 +195,7 @@ void Assistant::OnDestroyed() {
 void Assistant::Open() {
     if (std::exchange(m_open, true)) return;
     m_greeted = false;
-    // Meanwhile the people around don't hear the user.
+    // While this recording runs, players nearby can't hear the user. It ends when the panel is closed.
     AudioRecordManager::Instance()->StartRecord(RecordSourceType::RecordTypeAssistantUI);
     if (m_panel) {
         UIManager::Instance()->Open(m_panel.Get());
@@ -197,7 +203,7 @@ void Assistant::Open() {
     }
     UIManager::Instance()->OpenPanel("UI/AssistantPanel.prefab",
                                      {this, [this](engine::Maybe<UI::BaseUI> panel) {
-                                          if (panel) return Wire(panel->Owner());
+                                          if (panel) return OnPanelLoaded(panel->Owner());
                                           if (m_open) UI::Utils::ShowTips("nollo_silent");
                                           Close();
                                       }});
@@ -205,17 +211,17 @@ void Assistant::Open() {
 
 void Assistant::Close() {
     if (!std::exchange(m_open, false)) return;
-    Interrupt();
-    m_listener->Drop();
+    StopAnswer();
+    m_speechInput->Cancel();
     AudioRecordManager::Instance()->StopRecord(RecordSourceType::RecordTypeAssistantUI);
-    if (m_hostess) m_hostess->ShowFace(nullptr);
-    m_hostess = nullptr;
+    if (m_character) m_character->RenderFaceTo(nullptr);
+    m_character = nullptr;
     if (!m_panel) return;
-    FinishWord(*m_panel->Find("Card/Row/Field"));
+    CommitComposition(*m_panel->Find("Card/Row/Field"));
     UIManager::Instance()->Close(m_panel.Get());
 }
 
-void Assistant::Wire(SceneObject& panel) {
+void Assistant::OnPanelLoaded(SceneObject& panel) {
     m_panel = &panel;
     const auto press = [&](const char* button, void (Assistant::*action)()) {
         panel.Find(button)->GetComponent<engine::ui::Button>()->onClick += {this, action};
@@ -225,8 +231,8 @@ void Assistant::Wire(SceneObject& panel) {
     if (const auto field = panel.Find("Card/Row/Field")->GetComponent<engine::ui::InputField>())
         field->onSubmit += {this, [this](const std::string&) { SendText(); }};
     const auto talk = panel.Find("Card/Row/Talk")->GetComponent<engine::ui::PressTrigger>();
-    talk->onDown += {this, [this](engine::ui::PointerData&) { Talk(true); }};
-    talk->onUp += {this, [this](engine::ui::PointerData&) { Talk(false); }};
+    talk->onDown += {this, [this](engine::ui::PointerData&) { OnTalkButton(true); }};
+    talk->onUp += {this, [this](engine::ui::PointerData&) { OnTalkButton(false); }};
     if (m_open)
         Greet();
     else
@@ -234,50 +240,52 @@ void Assistant::Wire(SceneObject& panel) {
 }
 
 void Assistant::Greet() {
-    ShowNewest();
-    MeetHostess();
-    ShowTalkButton();
+    ScrollToEnd();
+    ConnectCharacter();
+    UpdateTalkButton();
     LookAtUser();
-    if (m_panel->Find("Card/Talk/List")->ChildCount() == 0) Tell("nollo_greets");
-    // She would hear herself.
-    if (!m_listener->IsListening()) SayHello();
+    if (m_panel->Find("Card/Talk/List")->ChildCount() == 0) AddBuiltInLine("nollo_greets");
+    // Don't say the greeting aloud while the microphone is listening, or it would be recorded.
+    if (!m_speechInput->IsListening()) SpeakGreeting();
 }
 
-void Assistant::SayHello() {
+void Assistant::SpeakGreeting() {
     m_greeted = true;
-    Reading(*m_speaker).Follow(TextOf("nollo_greets"), true);
+    SpokenText(*m_speaker).Update(BuiltInText("nollo_greets"), true);
 }
 
 void Assistant::LookAtUser() {
-    if (m_hostess && Player::IsInstanceValid()) m_hostess->TurnTo(Player::Instance()->Transform().Position());
+    if (m_character && Player::IsInstanceValid())
+        m_character->TurnTo(Player::Instance()->Transform().Position());
 }
 
-void Assistant::MeetHostess() {
-    // In other clothes she is another object, which takes a moment to come, and goes on with what she says.
+void Assistant::ConnectCharacter() {
+    // If the character disappears, wait this many seconds before stopping the answer. It may only be changing
+    // clothes: a new object then replaces it after a moment, and continues the answer.
     constexpr double Moment = 2;
-    const auto hostess = m_stands ? Hostess::Find() : nullptr;
-    if (hostess) m_met = engine::Now();
-    if (!hostess && m_stands && engine::Now() - m_met < Moment) return;
-    if (hostess != m_hostess) {
-        if (!hostess) m_speaker->Stop();
-        if (m_hostess) m_hostess->ShowFace(nullptr);
-        m_hostess = hostess;
+    const auto character = m_isInSpace ? AssistantCharacter::Find() : nullptr;
+    if (character) m_met = engine::Now();
+    if (!character && m_isInSpace && engine::Now() - m_met < Moment) return;
+    if (character != m_character) {
+        if (!character) m_speaker->Stop();
+        if (m_character) m_character->RenderFaceTo(nullptr);
+        m_character = character;
         const auto picture = m_panel ? m_panel->Find("Card/Face") : nullptr;
-        if (hostess && picture) {
+        if (character && picture) {
             constexpr int Size = 256;
             if (!m_closeUp) m_closeUp = engine::Asset<engine::RenderTexture>::Make(Size, Size);
-            hostess->ShowFace(m_closeUp);
+            character->RenderFaceTo(m_closeUp);
             picture->GetComponent<engine::ui::RawImage>()->SetPicture(m_closeUp);
         }
-        if (picture) picture->SetActive(bool(hostess));
+        if (picture) picture->SetActive(bool(character));
     }
-    m_speaker->SetFace(hostess ? hostess->Face().Get() : nullptr);
+    m_speaker->SetFace(character ? character->Face().Get() : nullptr);
 }
 
 Assistant::Line Assistant::AddLine(const char* kind, const std::string& text) {
     if (!m_panel) return {};
     SceneObject& list = *m_panel->Find("Card/Talk/List");
-    // Nobody reads what was said an hour ago.
+    // Limit the number of lines: users don't read old ones again.
     constexpr size_t Most = 40;
     if (list.ChildCount() >= Most) list.Child(0).Destroy();
     const Line line = engine::Instantiate(*m_panel->Find("Templates/" + std::string(kind)), &list);
@@ -290,66 +298,66 @@ void Assistant::SetLine(const Line& line, const std::string& text) {
     if (!line) return;
     if (line == m_unanswered) m_unanswered = nullptr;
     if (const auto label = line->GetComponentBelow<engine::ui::Label>()) label->SetText(text);
-    ShowNewest();
+    ScrollToEnd();
 }
 
-void Assistant::ShowNewest() {
-    // The list grows with the next layout only.
+void Assistant::ScrollToEnd() {
+    // Scroll in several frames, because the list doesn't get its new height until the next layout.
     m_scrolls = 3;
 }
 
-std::string Assistant::TextOf(const char* name) const {
+std::string Assistant::BuiltInText(const char* name) const {
     const std::string key = m_inEnglish ? std::string(name) + "_english" : name;
     const std::string text = Lang::Instance().FormatString(key);
-    // Sentences have to break somewhere.
+    // Don't use Localization::Get(): its non-breaking spaces would prevent line breaks.
     return text.empty() ? Localization::Get1(key) : text;
 }
 
-void Assistant::Tell(const char* key) { AddLine("Hers", TextOf(key)); }
+void Assistant::AddBuiltInLine(const char* key) { AddLine("Hers", BuiltInText(key)); }
 
 // ---- Questions
 
 void Assistant::SendText() {
     const SceneObject& field = *m_panel->Find("Card/Row/Field");
-    FinishWord(field);
+    CommitComposition(field);
     const std::string text(engine::Trim(TextIn(field)));
     if (text.empty()) return;
     SetTextIn(field, "");
     Ask(text);
 }
 
-void Assistant::Talk(bool begins) {
-    // Nobody says anything in less.
+void Assistant::OnTalkButton(bool begins) {
+    // Presses that are shorter than this many seconds count as a tap, not as a question.
     constexpr double Shortest = 0.3;
     if (begins) m_pressed = engine::Now();
-    if (!begins && m_listener->IsListening() && engine::Now() - m_pressed < Shortest) {
-        m_listener->Drop();
+    if (!begins && m_speechInput->IsListening() && engine::Now() - m_pressed < Shortest) {
+        m_speechInput->Cancel();
         if (m_panel && !m_greeted)
-            SayHello();
+            SpeakGreeting();
         else
-            Tell("nollo_hold_to_talk");
+            AddBuiltInLine("nollo_hold_to_talk");
     } else if (!begins) {
-        m_listener->End();
+        m_speechInput->End();
     } else if (!AudioRecordManager::HasMicrophone()) {
-        Tell("nollo_no_microphone");
+        AddBuiltInLine("nollo_no_microphone");
     } else if (IsInCall()) {
-        // Who is called hears all that is said.
-        Tell("nollo_in_call");
+        // Don't listen during a call, because the other player would hear the question.
+        AddBuiltInLine("nollo_in_call");
     } else {
-        Interrupt();
-        m_listener->Begin();
+        StopAnswer();
+        m_speechInput->Begin();
     }
-    ShowTalkButton();
+    UpdateTalkButton();
 }
 
-void Assistant::ShowTalkButton() {
+void Assistant::UpdateTalkButton() {
     if (!m_panel) return;
     const SceneObject& talk = *m_panel->Find("Card/Row/Talk");
-    talk.Find("On")->SetActive(m_listener->IsListening());
+    talk.Find("On")->SetActive(m_speechInput->IsListening());
     talk.GetComponent<engine::ui::Button>()->SetInteractable(!engine::Microphone::Devices().empty());
 }
 
-void Assistant::Interrupt() {
+void Assistant::StopAnswer() {
     if (const auto chat = std::exchange(m_chat, nullptr)) chat->Stop();
     m_answering.Stop();
     m_showing.Stop();
@@ -358,18 +366,18 @@ void Assistant::Interrupt() {
 }
 
 void Assistant::Ask(const std::string& question) {
-    Interrupt();
+    StopAnswer();
     m_inEnglish = IsEnglish(question).value_or(m_inEnglish);
     AddLine("Mine", question);
-    m_answering = StartTask(Answer(question));
+    m_answering = StartTask(RequestAnswer(question));
 }
 
-engine::Task<> Assistant::Answer(std::string question) {
+engine::Task<> Assistant::RequestAnswer(std::string question) {
     const Line line = AddLine("Hers", "…");
     m_unanswered = line;
-    const auto reading = std::make_shared<Reading>(*m_speaker);
+    const auto spoken = std::make_shared<SpokenText>(*m_speaker);
     m_lastNews = engine::Now();
-    m_patience = Patience;
+    m_timeout = AnswerTimeout;
     m_chat = ServiceManager::Get<IAIChatService>()->NewSmartChatSession();
     std::optional<AIResult<Result>> result;
     const auto take = [&result](const AIResult<Result>& all) { result = all; };
@@ -379,64 +387,67 @@ engine::Task<> Assistant::Answer(std::string question) {
     engine::JsonData where;
     where["space"] = MetaCore::GlobalData::Instance().GetCurSpaceId();
     m_chat->TextChat(question, {}, where.Write(),
-                     {reading, [this, line, reading = reading.get()](const std::string& soFar) {
+                     {spoken, [this, line, reading = spoken.get()](const std::string& soFar) {
                           m_lastNews = engine::Now();
-                          // She draws, or is about to speak.
-                          m_patience = soFar.empty() ? PatienceForPictures : Patience;
+                          // An empty text means that an answer or a picture is still being made, which may
+                          // take long.
+                          m_timeout = soFar.empty() ? PictureTimeout : AnswerTimeout;
                           if (soFar.empty()) return;
                           SetLine(line, soFar);
-                          reading->Follow(soFar);
+                          reading->Update(soFar);
                       }});
-    while (!result && engine::Now() - m_lastNews < m_patience) co_await engine::NextFrame();
+    while (!result && engine::Now() - m_lastNews < m_timeout) co_await engine::NextFrame();
     if (const auto chat = std::exchange(m_chat, nullptr)) chat->Stop();
     if (!result || !result->Data) {
-        SetLine(line, TextOf("nollo_silent"));
+        SetLine(line, BuiltInText("nollo_silent"));
         co_return;
     }
     if (result->Data->ImageResult) {
-        m_showing = StartTask(ShowPicture(result->Data->ImageResult->Url, line, TextOf("nollo_has_drawn")));
+        m_showing =
+            StartTask(ShowPicture(result->Data->ImageResult->Url, line, BuiltInText("nollo_has_drawn")));
         co_return;
     }
     std::string text = result->Data->TextResult ? result->Data->TextResult->Answer : "";
-    if (text.empty()) text = TextOf("nollo_cannot_answer");
+    if (text.empty()) text = BuiltInText("nollo_cannot_answer");
     SetLine(line, text);
-    reading->Follow(text, true);
-    if (result->Data->Intent) Point(*result->Data->Intent);
+    spoken->Update(text, true);
+    if (result->Data->Intent) PointAtDestination(*result->Data->Intent);
 }
 
-/// "0 1.5 3" is a place of this space.
-void Assistant::Point(const std::string& intent) {
+/// Makes the assistant's character point at the place that an answer is about. `intent` is JSON whose
+/// "destination" is a position in this space, such as "0 1.5 3". Other destinations are ignored.
+void Assistant::PointAtDestination(const std::string& intent) {
     const std::string place = engine::JsonData::Parse(intent).GetValue("destination", "");
     const std::vector<std::string> numbers = engine::Split(place, " ");
-    if (!m_hostess || numbers.size() != 3) return;
+    if (!m_character || numbers.size() != 3) return;
     const auto number = [&](size_t i) { return engine::ParseFloat(numbers[i]).value_or(0); };
-    m_hostess->PointAt({number(0), number(1), number(2)});
-    m_pointing = StartTask(LookBack());
+    m_character->PointAt({number(0), number(1), number(2)});
+    m_pointing = StartTask(TurnBackLater());
 }
 
-engine::Task<> Assistant::LookBack() {
+engine::Task<> Assistant::TurnBackLater() {
     constexpr double LongEnough = 5;
     co_await engine::Seconds(LongEnough);
     LookAtUser();
 }
 
 engine::Task<> Assistant::ShowPicture(std::string address, Line line, std::string text) {
-    const engine::Answer<int32_t, LocalCacheTools::Picture> loaded;
+    const engine::AwaitableCallback<int32_t, LocalCacheTools::Picture> loaded;
     LocalCacheTools::LoadTexture2D(
         address,
         {this, [loaded](int32_t code, const LocalCacheTools::Picture& picture) { loaded(code, picture); }});
-    const auto got = co_await loaded.Within(Patience);
+    const auto got = co_await loaded.WithTimeout(AnswerTimeout);
     if (!got || !std::get<1>(*got)) {
-        SetLine(line, TextOf("nollo_silent"));
+        SetLine(line, BuiltInText("nollo_silent"));
         co_return;
     }
     SetLine(line, text);
-    Reading(*m_speaker).Follow(text, true);
+    SpokenText(*m_speaker).Update(text, true);
     const Line drawn = AddLine("Picture", "");
     const auto image = drawn->GetComponentBelow<engine::ui::RawImage>();
     const LocalCacheTools::Picture& picture = std::get<1>(*got);
     image->SetPicture(picture);
-    // As wide as all of them, and as high as it then is.
+    // All pictures have the same width. Adapt the height to the proportions of this one.
     const float ratio = static_cast<float>(picture->Height()) / static_cast<float>(picture->Width());
     const float height = image->Rectangle().Size().x * ratio;
     image->Rectangle().SetHeight(height);

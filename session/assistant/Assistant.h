@@ -1,24 +1,28 @@
 #pragma once
 
-#include "session/assistant/Hostess.h"
-#include "session/assistant/Listener.h"
+#include "session/assistant/AssistantCharacter.h"
 #include "session/assistant/Speaker.h"
+#include "session/assistant/SpeechInput.h"
 
 namespace Hotfix {
 
-/// Talks with 诺洛: in a panel at the side, by keyboard or voice. She answers aloud, where she stands in the
-/// space, or as a voice alone.
+/// The user's conversation with the assistant 诺洛 (Nollo), by keyboard or voice, in a panel at the side of
+/// the screen.
+///
+/// The assistant answers in writing and aloud. If her character stands in the space, the character speaks;
+/// otherwise only her voice is heard.
 class Assistant : public engine::Component {
 public:
     void Open();
     void Close();
     bool IsOpen() const { return m_open; }
-    /// A new question interrupts the answer to the last one.
+    /// Sends a question to the assistant. Interrupts the answer to the previous question.
     void Ask(const std::string& question);
 
-    /// Whether "诺洛诺洛" opens the panel. Only after this user has agreed; survives a restart.
-    static bool HearsHerName();
-    void HearHerName(bool hears);
+    /// Returns whether the current user has turned on the wake word "诺洛诺洛", which opens the assistant's
+    /// panel. The setting survives a restart.
+    static bool IsWakeWordEnabled();
+    void EnableWakeWord(bool hears);
 
     void OnCreated() override;
     void OnFrame() override;
@@ -28,52 +32,54 @@ public:
 
 private:
     using Result = Telvo::Zuzi::QEL::AIChat::Protocol::SmartChatResult;
-    /// Of the talk.
+    /// The object that shows one line of the conversation.
     using Line = engine::Ref<engine::SceneObject>;
 
-    void ListenForName(bool hears);
-    void Wire(engine::SceneObject& panel);
+    void ListenForWakeWord(bool hears);
+    void OnPanelLoaded(engine::SceneObject& panel);
     void Greet();
-    void SayHello();
+    void SpeakGreeting();
     void LookAtUser();
-    engine::Task<> LookBack();
+    engine::Task<> TurnBackLater();
     void SendText();
-    void Talk(bool begins);
-    engine::Task<> Answer(std::string question);
+    void OnTalkButton(bool begins);
+    engine::Task<> RequestAnswer(std::string question);
     engine::Task<> ShowPicture(std::string address, Line line, std::string text);
-    void Point(const std::string& intent);
-    void Interrupt();
-    /// She may have changed clothes, or come and gone.
-    void MeetHostess();
+    void PointAtDestination(const std::string& intent);
+    void StopAnswer();
+    /// Connects the panel and the speaker with the assistant's character. Called every frame while the panel
+    /// is open, because the character can appear, disappear or change clothes, which replaces its object.
+    void ConnectCharacter();
 
     Line AddLine(const char* kind, const std::string& text);
     void SetLine(const Line& line, const std::string& text);
-    /// One of her own, in the language of the talk.
-    std::string TextOf(const char* name) const;
-    void Tell(const char* key);
-    void ShowNewest();
-    /// Lit while somebody is listened to, grey without a microphone.
-    void ShowTalkButton();
-    void LookForHostess();
+    /// Returns one of the assistant's built-in texts, in the language of the conversation.
+    std::string BuiltInText(const char* name) const;
+    void AddBuiltInLine(const char* key);
+    void ScrollToEnd();
+    /// Updates the talk button: lit while the microphone listens to the user, grey if there is no microphone.
+    void UpdateTalkButton();
+    void AnnounceCharacter();
 
     engine::Ref<engine::SceneObject> m_panel;
     engine::Ref<Speaker> m_speaker;
-    engine::Ref<Listener> m_listener;
-    engine::Ref<Hostess> m_hostess, m_tappable;
+    engine::Ref<SpeechInput> m_speechInput;
+    engine::Ref<AssistantCharacter> m_character, m_announced;
     engine::Asset<engine::RenderTexture> m_closeUp;
     std::shared_ptr<Telvo::Zuzi::QEL::AIChat::Protocol::ISmartChatSession> m_chat;
-    /// Her last line while it says nothing yet.
+    /// The line for the next answer while it still shows only "…"; otherwise null.
     Line m_unanswered;
-    double m_lastNews = 0, m_patience = 0;
-    /// When the talk button or key went down.
+    double m_lastNews = 0, m_timeout = 0;
+    /// Time at which the talk button or key was pressed, in seconds of game time.
     double m_pressed = 0;
-    /// When somebody looked for her, and when the panel last had her.
+    /// `m_looked`: when the assistant's character was last searched for. `m_met`: when it was last found
+    /// while the panel was open. Both in seconds of game time.
     double m_looked = 0, m_met = -1e9;
-    /// Frames for which the talk's end is still to be brought into view.
+    /// Number of frames in which the conversation still has to be scrolled to its end.
     int m_scrolls = 0;
     bool m_hears = false, m_knowsName = false;
-    bool m_open = false, m_stands = false, m_greeted = false;
-    /// So was the last question that had a language.
+    bool m_open = false, m_isInSpace = false, m_greeted = false;
+    /// Whether the last question was in English. Questions without letters don't change this.
     bool m_inEnglish = false;
     engine::TaskHandle m_answering, m_showing, m_pointing;
 };

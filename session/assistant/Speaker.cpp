@@ -15,10 +15,10 @@ using LOM::Moxel::WebSocketOfVTA;
 
 namespace {
 
-/// Seconds in which a sentence has to come.
-constexpr double PatienceForSound = 10;
+/// Timeout for the sound of a sentence, in seconds.
+constexpr double SoundTimeout = 10;
 
-/// Where the first sentence ends, in bytes; 0 while it isn't complete.
+/// Returns the length of the text's first sentence in bytes, or 0 if the sentence isn't complete yet.
 size_t SentenceEnd(std::string_view text) {
     constexpr std::string_view Ends[] = {"。", "！", "？", "\n", ". ", "! ", "? "};
     size_t first = text.size() + 1;
@@ -29,8 +29,9 @@ size_t SentenceEnd(std::string_view text) {
     return first > text.size() ? 0 : first;
 }
 
-/// How long the mark is that the text begins with; 0 for a letter.
-size_t MarkAt(std::string_view text) {
+/// Returns the length in bytes of the punctuation mark or space at the beginning of the text, or 0 if the
+/// text begins with something else.
+size_t LeadingMarkLength(std::string_view text) {
     for (const std::string_view mark :
          {"。", "！", "？", "…", "，", "”", "）", ".", "!", "?", ",", "\"", ")", "\n", " "}) {
         if (text.starts_with(mark)) return mark.size();
@@ -40,11 +41,11 @@ size_t MarkAt(std::string_view text) {
 
 }  // namespace
 
-void Reading::Follow(std::string_view text, bool complete) {
+void SpokenText::Update(std::string_view text, bool complete) {
     while (m_read < text.size()) {
         const std::string_view rest = text.substr(m_read);
-        if (const size_t mark = MarkAt(rest)) {
-            // Of several marks in a row.
+        if (const size_t mark = LeadingMarkLength(rest)) {
+            // Skip marks that are left over between two sentences, as in "?!".
             m_read += mark;
             continue;
         }
@@ -65,8 +66,8 @@ void Speaker::SetFace(Face* face) {
 void Speaker::Say(std::string sentence) {
     if (m_failed) return;
     m_texts.push_back(std::move(sentence));
-    if (!m_fetching.Running()) m_fetching = StartTask(Fetch());
-    if (!m_speaking.Running()) m_speaking = StartTask(Speak());
+    if (!m_fetching.Running()) m_fetching = StartTask(FetchSounds());
+    if (!m_speaking.Running()) m_speaking = StartTask(PlaySounds());
 }
 
 void Speaker::Stop() {
@@ -80,16 +81,16 @@ void Speaker::Stop() {
     if (m_voice) m_voice->CancelTts();
 }
 
-engine::Task<> Speaker::Fetch() {
+engine::Task<> Speaker::FetchSounds() {
     while (!m_texts.empty()) {
         std::string text = std::move(m_texts.front());
         m_texts.pop_front();
         Sound sound;
         if (m_face && !m_lipsFailed) {
-            sound = co_await MakeWithFace(text);
+            sound = co_await FetchLipSync(text);
             m_lipsFailed = !sound.face;
         }
-        if (!sound.face) sound = co_await MakeVoice(std::move(text));
+        if (!sound.face) sound = co_await FetchVoice(std::move(text));
         if (!sound.face && !sound.voice) {
             m_texts.clear();
             m_failed = true;
@@ -100,15 +101,15 @@ engine::Task<> Speaker::Fetch() {
     }
 }
 
-engine::Task<Speaker::Sound> Speaker::MakeWithFace(std::string sentence) {
+engine::Task<Speaker::Sound> Speaker::FetchLipSync(std::string sentence) {
     if (!m_lips) m_lips = std::make_shared<WebSocketOfVTA>(Deployment::Read());
-    const auto got = co_await m_lips->Send(sentence, GenderType::Female).Within(PatienceForSound);
-    // A line that says nothing may be dead without anybody's knowing.
+    const auto got = co_await m_lips->Send(sentence, GenderType::Female).WithTimeout(SoundTimeout);
+    // The connection may be dead without an error. Drop it, so that the next sentence opens a new one.
     if (!got) m_lips->Abort();
     co_return Sound{got.value_or(nullptr), nullptr};
 }
 
-engine::Task<Speaker::Sound> Speaker::MakeVoice(std::string sentence) {
+engine::Task<Speaker::Sound> Speaker::FetchVoice(std::string sentence) {
     if (!m_voice) {
         m_voice = Telvo::APPFramework::ServiceManager::Get<IAIChatService>()->NewTtsSession();
         m_voice->OnResult() += {this, [this](const AIResult<TtsResult>& result) {
@@ -119,7 +120,7 @@ engine::Task<Speaker::Sound> Speaker::MakeVoice(std::string sentence) {
     m_sound = {};
     constexpr int32_t Middle = 5, Rate = 16000;
     m_voice->Tts(sentence, TtsPronouncer::Voice0, Middle, Middle, Middle, TtsFormat::PCM_16K, false);
-    const std::string pcm = (co_await m_sound.Within(PatienceForSound)).value_or("");
+    const std::string pcm = (co_await m_sound.WithTimeout(SoundTimeout)).value_or("");
     if (pcm.empty()) {
         m_voice->CancelTts();
         co_return Sound();
@@ -127,7 +128,7 @@ engine::Task<Speaker::Sound> Speaker::MakeVoice(std::string sentence) {
     co_return Sound{nullptr, AudioClipConvert::ToAudioClipPCM(pcm, "Answer", 1, Rate)};
 }
 
-engine::Task<> Speaker::Speak() {
+engine::Task<> Speaker::PlaySounds() {
     while (m_fetching.Running() || !m_ready.empty()) {
         if (m_ready.empty()) {
             co_await engine::NextFrame();
@@ -139,7 +140,8 @@ engine::Task<> Speaker::Speak() {
             const engine::Ref<Face> face = m_face;
             face->SetBlendShapeValues(sound.face);
             while (face && face->Speaking()) co_await engine::NextFrame();
-            // Said again by who comes in its place, or as a voice alone.
+            // If the face has disappeared in the middle of the sentence, repeat the sentence with the face
+            // that replaces it. If there is none, only the voice is heard.
             if (!face || !face->ActiveAndEnabled()) m_ready.push_front(sound);
         } else {
             if (!m_source) m_source = Owner().AddComponent<engine::AudioSource>();

@@ -5,47 +5,49 @@
 #include "client/voice/chat/IAIChatService.h"
 #include "client/voice/lips/VoiceExpression.h"
 #include "client/voice/lips/WebSocketOfVTA.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 
 namespace Hotfix {
 
-/// Says sentences one after the other, while the next one is already being made: through somebody's face, or
-/// as a voice alone.
+/// Speaks sentences one after the other. If there is a face, it moves its lips; otherwise, only a voice is
+/// heard. Fetches the sound of the next sentences while one is being spoken.
 class Speaker : public engine::Component {
 public:
     using Face = LOM::Moxel::VoiceExpression;
 
-    /// Whose face speaks from the next sentence on; none for the voice alone.
+    /// Sets the face that speaks the next sentences, or null to use only a voice. If this replaces a face
+    /// that is still active, calls Stop() first.
     void SetFace(Face* face);
-    /// After a failure nothing is said until Stop().
+    /// Adds a sentence to the queue. After a failure, ignores all sentences until Stop() is called.
     void Say(std::string sentence);
-    /// At once, with a closed mouth. What comes late is dropped.
+    /// Stops speaking at once and closes the mouth. Drops all sentences, even if their sound arrives later.
     void Stop();
     bool IsBusy() const { return m_speaking.Running(); }
-    /// The service gave no sound for a sentence in time.
+    /// Raised if the sound for a sentence can't be fetched or takes too long.
     engine::Event<> OnFailed;
 
     BOOST_DESCRIBE_CLASS(Speaker, (engine::Component), (), (), ())
 
 private:
     using Sentence = LOM::Moxel::WebSocketOfVTA::Sentence;
-    /// One of the two, or none when it failed.
+    /// The sound of a sentence, either with lip movements (`face`) or without (`voice`). Both are null if the
+    /// request failed.
     struct Sound {
         Sentence face;
         engine::Asset<engine::AudioClip> voice;
     };
 
-    engine::Task<> Fetch();
-    engine::Task<> Speak();
-    engine::Task<Sound> MakeWithFace(std::string sentence);
-    engine::Task<Sound> MakeVoice(std::string sentence);
+    engine::Task<> FetchSounds();
+    engine::Task<> PlaySounds();
+    engine::Task<Sound> FetchLipSync(std::string sentence);
+    engine::Task<Sound> FetchVoice(std::string sentence);
 
-    /// Its line is opened with the first sentence, and kept.
+    /// Connection to the lip-sync service. Opened for the first sentence, and then kept open.
     std::shared_ptr<LOM::Moxel::WebSocketOfVTA> m_lips;
     std::shared_ptr<Telvo::Zuzi::QEL::AIChat::Protocol::ITtsSession> m_voice;
-    engine::Answer<std::string> m_sound;
+    engine::AwaitableCallback<std::string> m_sound;
 
-    /// It may have been taken away in the middle of a word.
+    /// Returns whether there is a face that can speak. The face may disappear while it's speaking.
     bool HasFace() const { return m_face && m_face->ActiveAndEnabled(); }
 
     engine::Ref<Face> m_face;
@@ -53,21 +55,23 @@ private:
     std::deque<std::string> m_texts;
     std::deque<Sound> m_ready;
     engine::TaskHandle m_fetching, m_speaking;
-    /// Without lips that move, the rest is said by the voice alone.
+    /// `m_failed`: no sound could be fetched, so sentences are ignored until Stop(). `m_lipsFailed`: the
+    /// lip-sync service has failed, so sentences are spoken without a face until Stop().
     bool m_failed = false, m_lipsFailed = false;
 };
 
-/// Has a text spoken that may still grow: each sentence once it's complete.
-class Reading {
+/// Reads a growing text aloud: speaks each sentence as soon as it's complete.
+class SpokenText {
 public:
-    explicit Reading(Speaker& speaker) : m_speaker(&speaker) {}
+    explicit SpokenText(Speaker& speaker) : m_speaker(&speaker) {}
 
-    /// `complete`: nothing comes after it.
-    void Follow(std::string_view text, bool complete = false);
+    /// Speaks the sentences that have been completed since the last call. `text` is the whole text so far;
+    /// `complete` means that it won't grow any more.
+    void Update(std::string_view text, bool complete = false);
 
 private:
     const engine::Ref<Speaker> m_speaker;
-    /// How much of the text has been handed on, in bytes.
+    /// Number of bytes of the text that have already been passed on to the speaker.
     size_t m_read = 0;
 };
 

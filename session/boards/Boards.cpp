@@ -13,7 +13,7 @@ namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
 
 namespace {
 
-/// In a window over the space.
+/// Opens a web page in a window on top of the space.
 void OpenPage(const std::string& address) {
     const auto order = std::make_shared<Message::OpenWeb>();
     order->url = address;
@@ -29,12 +29,13 @@ void ShopSign::OnCreated() {
 }
 
 void NewsBoard::OnCreated() {
-    StartTask(Follow());
+    StartTask(LoadWhenNear());
     Owner().GetOrAddComponent<Tap>()->onTap += {this, [] { OpenPage(HttpProtocol::NEWS_URL()); }};
 }
 
-engine::Task<> NewsBoard::Follow() {
-    // A browser takes some cores for half a second: nothing for who has just arrived, or walks past.
+engine::Task<> NewsBoard::LoadWhenNear() {
+    // Starting a browser keeps several processor cores busy for half a second. So don't start it for users
+    // who have just arrived or only walk past.
     constexpr double Interval = 0.5, LongEnough = 2;
     for (double stays = 0; stays < LongEnough;) {
         co_await engine::Seconds(Interval);

@@ -4,7 +4,7 @@
 
 namespace Hotfix {
 
-/// Opens the coin shop over the space when it is tapped.
+/// A sign that opens the coin shop in a window when the user taps it.
 class ShopSign : public engine::Component {
 public:
     void OnCreated() override;
@@ -12,12 +12,12 @@ public:
     BOOST_DESCRIBE_CLASS(ShopSign, (engine::Component), (), (), ())
 };
 
-/// The town's news on a board, as a page for whoever stays near enough. A tap opens it in a window, since few
-/// can read what stands there.
+/// A board with the town's news, as a web page that loads when the user stays near it. A tap opens the page
+/// in a window, where it's easier to read.
 class NewsBoard : public engine::Component {
 public:
     engine::Ref<engine::WebPage> page;
-    /// Metres.
+    /// Distance from the board in metres. The page loads when the user has stayed within it for a moment.
     float readDistance = 9;
 
     void OnCreated() override;
@@ -25,7 +25,7 @@ public:
     BOOST_DESCRIBE_CLASS(NewsBoard, (engine::Component), (page, readDistance), (), ())
 
 private:
-    engine::Task<> Follow();
+    engine::Task<> LoadWhenNear();
 };
 
 }  // namespace Hotfix

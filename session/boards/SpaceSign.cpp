@@ -10,15 +10,15 @@ namespace Hotfix {
 using namespace Telvo::Zuzi::QEL::MetaCore;
 
 void SpaceSign::OnCreated() {
-    Owner().GetOrAddComponent<Tap>()->onTap += {this, [this] { Go(); }};
+    Owner().GetOrAddComponent<Tap>()->onTap += {this, [this] { EnterSpace(); }};
 }
 
-void SpaceSign::Go() {
+void SpaceSign::EnterSpace() {
     engine::MessageBus::Get().Post(Chosen, space);
     NetworkManager::Instance()->EnterScene(GlobalData::Instance().curWorldId, space, 0,
                                            {this, [](NetworkErrorCode code, const Text& text) {
                                                 if (code == NetworkErrorCode::Success) return;
-                                                engine::LogWarning("The way to another space: {0} {1}",
+                                                engine::LogWarning("Can't enter the space of a sign: {0} {1}",
                                                                    ToString(code), text.value_or(""));
                                                 Telvo::Zuzi::QEL::UI::Utils::ShowTips("way_closed");
                                             }});

@@ -7,16 +7,16 @@
 
 namespace Hotfix {
 
-/// Takes the user to another space when it is tapped.
+/// A sign that takes the user to another space when they tap it.
 class SpaceSign : public engine::Component {
 public:
-    /// The user has asked to go to that space.
+    /// Posted when the user wants to go to another space. The payload is the id of that space.
     static constexpr engine::Topic<uint64_t> Chosen{"space_chosen"};
 
-    /// As the world knows the space.
+    /// The server's id of the space to which the sign leads.
     uint64_t space = 0;
 
-    void Go();
+    void EnterSpace();
 
     void OnCreated() override;
 

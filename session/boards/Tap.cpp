@@ -1,7 +1,7 @@
 #include "session/boards/Tap.h"
 
 #include "client/facade/events/Events.h"
-#include "session/common/Lifting.h"
+#include "session/common/TapChecks.h"
 
 namespace Hotfix {
 
@@ -15,7 +15,7 @@ void Tap::OnCreated() {
 }
 
 engine::Task<> Tap::AwaitRelease() {
-    const bool tapped = co_await LiftsInPlace();
+    const bool tapped = co_await AwaitTap();
     if (tapped) onTap.Raise();
 }
 

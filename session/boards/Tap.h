@@ -5,7 +5,8 @@
 
 namespace Hotfix {
 
-/// Hears taps on its object's collider. A finger that has moved on before it let go turns the view instead.
+/// Raises onTap when the user taps the object's collider. If the finger moves before it's lifted, it turns
+/// the view instead.
 class Tap : public engine::Component {
 public:
     engine::Event<> onTap;

@@ -5,8 +5,8 @@
 namespace Hotfix {
 
 engine::Maybe<engine::SceneObject> FindInScene(std::string_view name) {
-    // What survives scenes has such names, too.
-    const engine::Scene& scene = engine::Scenes::Get().Active();
+    // Search only the active scene: objects that survive scene loads may have the same names.
+    const engine::Scene& scene = engine::Scenes::Get().ActiveScene();
     for (size_t i = 0; i < scene.RootCount(); ++i) {
         engine::SceneObject& root = scene.Root(i);
         if (root.Name() == name) return &root;

@@ -6,7 +6,8 @@
 
 namespace Hotfix {
 
-/// At the top of the present space or right below, by name; also what is switched off.
+/// Returns the object with this name, active or not, from the scene of the current space. Looks only at the
+/// root objects and their children. Returns null if there is none.
 engine::Maybe<engine::SceneObject> FindInScene(std::string_view name);
 
 }  // namespace Hotfix

@@ -15,7 +15,7 @@
 #include "engine/scene/Layers.h"
 #include "engine/ui/text/Markup.h"
 #include "session/figure/Gaze.h"
-#include "session/figure/Limits.h"
+#include "session/figure/ShapeLimits.h"
 
 namespace Hotfix {
 
@@ -32,16 +32,17 @@ using Config::Define::Avatar::CustomizationAvatarControlData;
 
 namespace {
 
-/// None until the tables are there.
-const Limits* EditorLimits() {
-    static std::unique_ptr<Limits> limits;
+/// Returns the avatar editor's limits for each bone, or null until the configuration tables have been loaded.
+const ShapeLimits* EditorLimits() {
+    static std::unique_ptr<ShapeLimits> limits;
     const auto& tables = MetaCore::GlobalData::Instance().MainConfig;
     if (const auto table = limits || !tables ? nullptr : tables->GetConfig<CustomizationAvatarControlData>())
-        limits = std::make_unique<Limits>(*table);
+        limits = std::make_unique<ShapeLimits>(*table);
     return limits.get();
 }
 
-/// Of a surface text, which comes from others. All that the editor can change takes a quarter of that.
+/// Limits for `surfaceEx`, the text with a character's shape and colours, because it may come from other
+/// players. They are four times as large as anything that the avatar editor creates.
 constexpr size_t MostBytes = 64 << 10, MostBones = 256;
 
 std::shared_ptr<Avatar::Protocol::IAvatarService> Service() {
@@ -57,7 +58,8 @@ Tap& MakeTappable(SceneObject& somebody) {
         body->SetCapsule({0, 0.9f, 0}, radius, 1.8f);
         object.SetLayer(engine::layers::ByName(layer));
     };
-    // Fingers need more room than the camera, which would see through people who hide nothing.
+    // Create two colliders: a wide one for taps, and a narrow one for the camera, which fades characters that
+    // block its view. With only the wide one, the camera would also fade characters beside its view.
     SceneObject* reach = SceneObject::Create("Reach", &somebody);
     add(somebody, 0.2f, "RaycastTransparent");
     add(*reach, 0.35f, "UI");
@@ -76,19 +78,21 @@ Colours ColoursOf(const std::string& surfaceEx) {
         if (!dictionary) return colours;
         for (const auto& [material, text] : dictionary->Members()) {
             Colour colour;
-            // All soles have that one, and nobody could change it back.
+            // Ignore the colour of "Trim", the material of all soles: the fitting room doesn't offer this
+            // colour, so the user couldn't change it back.
             if (material != "Trim" && engine::ui::ReadHexColour(text.AsText(), colour))
                 colours[material] = colour;
         }
     } catch (const std::exception& error) {
-        engine::LogWarning("A figure keeps its own colours: {0}", error.what());
+        engine::LogWarning("Can't read the colours of a figure, so it keeps the original ones: {0}",
+                           error.what());
     }
     return colours;
 }
 
 // --- The body
 
-void Figure::Embody(std::shared_ptr<const Wardrobe::Body> body) {
+void Figure::CreateBody(std::shared_ptr<const Wardrobe::Body> body) {
     m_made = std::move(body);
     SceneObject* made = engine::Instantiate(m_made->model->Root(), &Owner());
     m_body = made;
@@ -98,17 +102,17 @@ void Figure::Embody(std::shared_ptr<const Wardrobe::Body> body) {
     m_bones.RotateRoot = m_bones.BoneDic["Body"];
     MeasureHead();
     m_clips.InitAnimation({std::shared_ptr<void>(), this}, nullptr, AnimationType::CPU_ANIMATION);
-    Start(clip);
+    StartAnimation(clip);
 }
 
-void Figure::Start(const std::string& name) {
+void Figure::StartAnimation(const std::string& name) {
     m_clips.SetAnimData(name, AnimationType::CPU_ANIMATION);
     Service()->PlayAnimation(m_clips, [](int32_t) {});
 }
 
 void Figure::PlayAnim(const std::string& name, const std::function<void(int32_t)>& callback) {
     if (!m_animator) return callback(-1);
-    // Or a crowd would look around as one.
+    // Begin at a different point of the animation for each figure, or a crowd would move in step.
     static float phase = 0;
     phase = std::fmod(phase + 0.618f, 1.0f);
     constexpr float Blend = 0.2f;
@@ -121,13 +125,13 @@ void Figure::OnStarted() {
     OnEnabled();
 }
 
-engine::Task<> Figure::MakeItself() {
+engine::Task<> Figure::CreateFromFields() {
     const auto body = co_await Wardrobe::Instance()->FetchBody(woman);
     if (!body) co_return;
-    Embody(body);
+    CreateBody(body);
     Owner().AddComponent<Gaze>();
     m_look = {equipment, surfaceEx};
-    m_waits = true;
+    m_needsDressing = true;
     co_await Dress();
 }
 
@@ -135,76 +139,77 @@ engine::Task<> Figure::MakeItself() {
 
 void Figure::Wear(Look look) {
     if (m_makesItself && !m_made) {
-        // Its body comes first.
+        // Store the look until the body has been loaded.
         equipment = std::move(look.equipment);
         surfaceEx = std::move(look.surfaceEx);
         return;
     }
-    if (look == m_look && (m_suit || m_dressing.Running())) return;
+    if (look == m_look && (m_outfit || m_dressing.Running())) return;
     m_look = std::move(look);
     m_dyes.reset();
-    m_waits = true;
+    m_needsDressing = true;
     m_dressing.Stop();
     if (Owner().ActiveInHierarchy()) m_dressing = StartTask(Dress());
 }
 
-/// Tasks end when an object is hidden.
+/// Resumes creating and dressing the figure, because its tasks end when its object is deactivated.
 void Figure::OnEnabled() {
     if (m_dressing.Running()) return;
     if (m_makesItself && !m_made)
-        m_dressing = StartTask(MakeItself());
-    else if (m_waits)
+        m_dressing = StartTask(CreateFromFields());
+    else if (m_needsDressing)
         m_dressing = StartTask(Dress());
 }
 
 engine::Task<> Figure::Dress() {
     const auto wardrobe = Wardrobe::Instance();
-    const auto reading =
-        engine::Background([text = m_look.surfaceEx] { return std::pair(ReadShape(text), ColoursOf(text)); });
+    const auto reading = engine::RunInBackground(
+        [text = m_look.surfaceEx] { return std::pair(ReadShape(text), ColoursOf(text)); });
     const auto [shape, colours] = co_await reading;
-    while (m_waits) {
+    while (m_needsDressing) {
         co_await wardrobe->WaitForTables();
-        const bool knowsItems = Wardrobe::KnowsItems();
-        auto suit = co_await wardrobe->FetchSuit(m_look.equipment, m_made->IsWoman());
-        co_await wardrobe->Turn();
-        m_waits = !knowsItems;
-        if (suit) {
-            m_suit = std::move(suit);
-            if (m_made->face) PutOn("face_mesh", *m_made->face);
-            PutOn("head_mesh", m_suit->head);
-            PutOn("left_hand_mesh", m_suit->body);
+        const bool knowsItems = Wardrobe::HasItemList();
+        auto outfit = co_await wardrobe->FetchOutfit(m_look.equipment, m_made->IsWoman());
+        co_await wardrobe->WaitForTurn();
+        m_needsDressing = !knowsItems;
+        if (outfit) {
+            m_outfit = std::move(outfit);
+            if (m_made->face) SetPartMesh("face_mesh", *m_made->face);
+            SetPartMesh("head_mesh", m_outfit->head);
+            SetPartMesh("left_hand_mesh", m_outfit->body);
             Reshape([&] {
                 engine::Transform* ground = m_bones.RotateRoot.Get();
                 if (shape) AvatarBodyFaceMaker::Apply(*shape, m_bones.BoneDic, {}, {}, ground);
             });
-            Paint(m_dyes ? *m_dyes : colours);
+            ApplyColours(m_dyes ? *m_dyes : colours);
             OnDressed.Raise();
         }
-        // It wears the first clothes until its own are known.
-        if (m_waits) co_await engine::Until(&Wardrobe::KnowsItems);
+        // Without the server's list of items, the figure wears the default clothes. Wait for the list, and
+        // then dress the figure again.
+        if (m_needsDressing) co_await engine::Until(&Wardrobe::HasItemList);
     }
 }
 
-void Figure::PutOn(const char* part, const Wardrobe::Sheet& sheet) {
+void Figure::SetPartMesh(const char* part, const Wardrobe::FigureMesh& figureMesh) {
     const auto renderer = m_bones.BoneDic.at(part)->GetComponent<SkinnedMeshRenderer>();
-    renderer->SetMesh(sheet.mesh);
+    renderer->SetMesh(figureMesh.mesh);
     renderer->bones.clear();
-    for (const std::string& bone : sheet.bones) {
+    for (const std::string& bone : figureMesh.bones) {
         const auto found = m_bones.BoneDic.find(bone);
         renderer->bones.push_back(found == m_bones.BoneDic.end() ? nullptr : found->second);
     }
 }
 
-void Figure::Dye(const Colours& colours) {
+void Figure::SetColours(const Colours& colours) {
     m_dyes = colours;
-    if (m_suit) Paint(colours);
+    if (m_outfit) ApplyColours(colours);
 }
 
-void Figure::Paint(const Colours& colours) {
+void Figure::ApplyColours(const Colours& colours) {
     const auto wardrobe = Wardrobe::Instance();
-    const auto dye = [&](const char* part, const Wardrobe::Sheet& sheet) {
+    const auto dye = [&](const char* part, const Wardrobe::FigureMesh& figureMesh) {
         std::vector<Vector4> dyes, surfaces;
-        for (const std::string& material : sheet.materials) {
+        for (const std::string& material : figureMesh.materials) {
             const Wardrobe::Dye& own = wardrobe->DyeOf(material);
             const auto chosen = colours.find(material);
             const Colour colour = chosen == colours.end() ? own.colour : chosen->second;
@@ -217,24 +222,27 @@ void Figure::Paint(const Colours& colours) {
         m_bones.BoneDic.at(part)->GetComponent<SkinnedMeshRenderer>()->SetPropertyBlock(block);
     };
     if (m_made->face) dye("face_mesh", *m_made->face);
-    dye("head_mesh", m_suit->head);
-    dye("left_hand_mesh", m_suit->body);
+    dye("head_mesh", m_outfit->head);
+    dye("left_hand_mesh", m_outfit->body);
 }
 
-void Figure::Shape(const std::string& text) {
+void Figure::SetShape(const std::string& text) {
     m_bones.MakeData = text;
     Reshape([this] { Service()->RefreshBodyFace(m_bones, [](int32_t) {}); });
 }
 
-/// None leaves the body as it rests.
+/// Reads the shape of face and body. Returns std::nullopt if the text is invalid, is too large or has no
+/// shape. The body then keeps its original shape.
 Figure::BodyFace Figure::ReadShape(const std::string& surfaceEx) {
     try {
-        if (surfaceEx.size() > MostBytes) throw engine::JsonError("It's too long");
+        if (surfaceEx.size() > MostBytes) throw engine::JsonError("the text is too long");
         BodyFace shape = AvatarBodyFaceMaker::ReadBodyFace(surfaceEx);
-        if (shape && shape->bones.size() > MostBones) throw engine::JsonError("It has too many bones");
+        if (shape && shape->bones.size() > MostBones)
+            throw engine::JsonError("the text describes too many bones");
         return shape;
     } catch (const std::exception& error) {
-        engine::LogWarning("A figure keeps its own shape: {0}", error.what());
+        engine::LogWarning("Can't read the shape of a figure, so it keeps the original one: {0}",
+                           error.what());
         return {};
     }
 }
@@ -244,8 +252,8 @@ void Figure::Reshape(Bend&& bend) {
     engine::Transform& root = m_body->Transform();
     engine::Transform& ground = *m_bones.RotateRoot;
     AvatarBoneUtils::ResetBone(m_made->staticId, &root);
-    // Shapes come from others, so none is worn whose limits aren't known.
-    const Limits* limits = EditorLimits();
+    // Shapes may come from other players. Don't apply them if there are no limits to check them with.
+    const ShapeLimits* limits = EditorLimits();
     if (limits) bend();
     constexpr float Highest = 0.3f;
     ground.SetLocalPose({0, std::clamp(ground.LocalPosition().y, -Highest, Highest), 0}, {},
@@ -253,20 +261,20 @@ void Figure::Reshape(Bend&& bend) {
     for (const auto& [name, rest] : AvatarBoneIniData::GetIniBoneData(m_made->staticId, root)) {
         const auto bone = m_bones.BoneDic.find(name);
         if (!limits || bone == m_bones.BoneDic.end() || bone->second == m_bones.RotateRoot) continue;
-        limits->Keep(*bone->second, rest.pos / AvatarBodyFaceMaker::Factor,
-                     rest.rotation / AvatarBodyFaceMaker::Factor);
+        limits->ClampBone(*bone->second, rest.pos / AvatarBodyFaceMaker::Factor,
+                          rest.rotation / AvatarBodyFaceMaker::Factor);
     }
     MeasureHead();
 }
 
-void Figure::ShowCloseUp() {
+void Figure::UseFullDetail() {
     for (auto* part : m_body->GetComponentsBelow<SkinnedMeshRenderer>()) {
         part->OwnMaterial()->SetInteger("_Cull", 0);
         part->tolerance = 0;
     }
 }
 
-/// Before a clip bends the body.
+/// Stores the height of the head. Must be called before an animation moves the bones.
 void Figure::MeasureHead() {
     if (const auto head = m_bones.BoneDic.find("head"); head != m_bones.BoneDic.end())
         m_headHeight = Transform().PointToLocal(head->second->Position()).y;

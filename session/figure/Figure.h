@@ -9,68 +9,75 @@
 
 namespace Hotfix {
 
-/// Gives somebody what fingers and pointers can touch. Nobody runs into it, and whoever stands before the
-/// camera fades.
+/// Lets the user tap a character. Returns the component that reports the taps. The character doesn't block
+/// other players, and fades if it blocks the camera's view.
 Tap& MakeTappable(engine::SceneObject& somebody);
 
-/// What a person looks like, as the world's records tell it.
+/// The look of a character, as two texts that the server stores.
 struct Look {
-    /// An outfit; empty for a body's first clothes.
+    /// The outfit. If empty, the character wears the default clothes.
     std::string equipment;
-    /// The shapes of body and face, and colours by material, with "#" between the three.
+    /// Three pieces with a "#" between them: the shape of body and face, the height of the root bone, and the
+    /// colours of materials.
     std::string surfaceEx;
 
     bool operator==(const Look&) const = default;
 };
 
 using Colours = std::map<std::string, engine::Colour>;
-/// By material, from the third piece of a look's surface text; damaged ones are left out. On any thread.
+/// Returns the colours in a look's `surfaceEx`, by material. Skips invalid ones. Can run on any thread.
 Colours ColoursOf(const std::string& surfaceEx);
 
-/// A person's body, put together from a look: below its object hang the bones and three meshes, for the face,
-/// for what is on the head, and for the rest.
+/// Shows a character. Its body is a child of this object, with bones and three meshes: one for the face, one
+/// for everything on the head, and one for the rest.
 ///
-/// Scenes may name it with a look and a clip; others call Embody() first. Nothing is seen before the first
-/// look is complete, and a look stays until all of the next one is there.
+/// There are two ways to use this component. Scene files set the fields below, which are read when the
+/// component starts. Code can instead call CreateBody() and then Wear(). The character is invisible until its
+/// first look is complete, and keeps each look until the next one has been loaded.
 class Figure : public engine::Component, public Telvo::Zuzi::QEL::Avatar::Protocol::IAvatarAnim {
 public:
-    // --- Set in scenes
+    // --- Set in scene files
 
     bool woman = false;
     std::string equipment, surfaceEx;
-    /// What it does at first.
+    /// The animation that plays first.
     std::string clip = "idle";
 
-    /// Hangs the body below this object.
-    void Embody(std::shared_ptr<const Wardrobe::Body> body);
+    /// Creates the body as a child of this object.
+    void CreateBody(std::shared_ptr<const Wardrobe::Body> body);
     void Wear(Look look);
-    const Look& Worn() const { return m_look; }
-    bool IsDressed() const { return m_suit != nullptr; }
-    /// After each look that was put on.
+    const Look& CurrentLook() const { return m_look; }
+    bool IsDressed() const { return m_outfit != nullptr; }
+    /// Raised each time the character has put on a look.
     engine::Event<> OnDressed;
 
-    /// Goes over to a clip and stays with it.
-    void Start(const std::string& name);
-    /// None before Embody().
+    /// Blends into another animation, which then continues until the next one is started.
+    void StartAnimation(const std::string& name);
+    // The next two functions return null if there is no body yet.
     engine::Maybe<engine::Animator> Animator() const { return m_animator.Get(); }
     engine::Maybe<engine::SceneObject> Body() const { return m_body.Get(); }
-    /// Bones by name, for those who shape them themselves.
+    /// Returns the bones by name, for code that reads or moves them directly.
     const Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceData& Bones() const { return m_bones; }
     int32_t StaticId() const { return m_made ? m_made->staticId : 0; }
-    /// As a look's surface text says, from the body's own shape on. For texts of one's own.
-    void Shape(const std::string& text);
-    /// Counts until another look is worn, also when the clothes come only later.
-    void Dye(const Colours& colours);
-    /// For those who come closer than people on a square: all outlines are round, and hair and collars show
-    /// their inside where they end. It takes longer to draw. After Embody().
-    void ShowCloseUp();
-    /// Of the head's bone above the ground, in the shape that the body has.
+    /// Resets the body and gives it the shape in `text`, which has the format of Look::surfaceEx. Don't pass
+    /// texts of other players: unlike Wear(), this function accepts texts of any length.
+    void SetShape(const std::string& text);
+    /// Replaces the colours of the current look, until another look is put on. Clothes that are still being
+    /// loaded get these colours, too.
+    void SetColours(const Colours& colours);
+    /// Draws the figure in full detail, for cameras that come closer than players do: with all triangles at
+    /// any distance, and with the inside of hair and collars. This takes longer to draw. The body must
+    /// already exist.
+    void UseFullDetail();
+    /// Returns the height of the head's bone above the ground in metres, for the body's current shape.
+    /// Animations don't change it.
     float HeadHeight() const { return m_headHeight; }
 
     void OnStarted() override;
     void OnEnabled() override;
 
-    // --- What the avatars' service needs. It calls back at once: 1, or -1 without a body.
+    // --- For IAvatarService. PlayAnim() calls `callback` before it returns: with 1, or with -1 if there is
+    // no body
 
     std::string CurAnimationName() const override { return m_started; }
     void SetCurAnimationName(const std::string& name) override { m_started = name; }
@@ -82,17 +89,17 @@ private:
     using BodyFace = std::optional<Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceMaker::BodyFace>;
     static BodyFace ReadShape(const std::string& surfaceEx);
 
-    engine::Task<> MakeItself();
+    engine::Task<> CreateFromFields();
     engine::Task<> Dress();
-    /// Has `bend` change the bones from where they rest on, as far as the editor could.
+    /// Resets the bones, lets `bend` change them, and limits the changes to what the avatar editor allows.
     template <typename Bend>
     void Reshape(Bend&& bend);
     void MeasureHead();
-    void Paint(const Colours& colours);
-    void PutOn(const char* part, const Wardrobe::Sheet& sheet);
+    void ApplyColours(const Colours& colours);
+    void SetPartMesh(const char* part, const Wardrobe::FigureMesh& figureMesh);
 
     std::shared_ptr<const Wardrobe::Body> m_made;
-    std::shared_ptr<const Wardrobe::Suit> m_suit;
+    std::shared_ptr<const Wardrobe::OutfitMeshes> m_outfit;
     engine::Ref<engine::SceneObject> m_body;
     engine::Ref<engine::Animator> m_animator;
     Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceData m_bones;
@@ -101,7 +108,7 @@ private:
     Look m_look;
     std::optional<Colours> m_dyes;
     float m_headHeight = 0;
-    bool m_waits = false, m_makesItself = false;
+    bool m_needsDressing = false, m_makesItself = false;
     engine::TaskHandle m_dressing;
 };
 

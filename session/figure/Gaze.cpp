@@ -22,13 +22,15 @@ using namespace Telvo::Zuzi::QEL::MetaCore;
 
 namespace {
 
-/// Metres from the camera: from further away nobody sees it.
-constexpr float Seen = 9;
-/// Metres to whom one looks at.
+/// Maximum distance from the camera, in metres, at which figures blink and look at players. Farther away, the
+/// user couldn't see it.
+constexpr float VisibleDistance = 9;
+/// Maximum distance in metres between a figure and a player that it looks at.
 constexpr float Near = 3.2f;
-/// Degrees that a head turns to the side, and from where on it doesn't try to.
+/// Angles in degrees. `Reach`: how far a head can turn to the side. `Behind`: a figure stops looking at a
+/// player who is farther to its side than this.
 constexpr float Reach = 58, Behind = 80;
-/// Seconds that lids take to close and open again, and a head to turn.
+/// Durations in seconds: closing the lids, opening them again, and turning the head.
 constexpr float Closing = 0.07f, Opening = 0.14f, Turning = 0.55f;
 
 }  // namespace
@@ -45,7 +47,8 @@ void Gaze::OnAfterFrame() {
     const Vector3 away = camera->Transform().Position() - Transform().Position();
     const auto animator = m_figure->Animator();
     const bool holdsStill = !animator || animator->speed == 0;
-    if (holdsStill || (!isPortrayed && away.SquaredLength() > Seen * Seen)) return LetGo();
+    if (holdsStill || (!isInCloseUp && away.SquaredLength() > VisibleDistance * VisibleDistance))
+        return Reset();
     if (!m_head) {
         const auto& bones = m_figure->Bones().BoneDic;
         m_head = bones.at("head");
@@ -54,38 +57,38 @@ void Gaze::OnAfterFrame() {
     const float seconds = engine::FrameTime();
     Blink(seconds);
     const auto tracked = GetComponent<BodyIK>();
-    if (!tracked || !tracked->Enabled()) Look(seconds);
+    if (!tracked || !tracked->Enabled()) TurnHead(seconds);
 }
 
-/// Or eyes that were closed would stay so.
-void Gaze::LetGo() {
+/// Stops looking at players, and opens the eyes, which may be closed at this moment.
+void Gaze::Reset() {
     m_turned = 0;
-    Close(0);
+    CloseEyes(0);
 }
 
-// --- Lids
+// --- Blinking
 
 void Gaze::Blink(float seconds) {
     m_blinksIn -= seconds;
     if (m_blinksIn > 0) return;
     const float since = -m_blinksIn;
-    Close(since < Closing ? since / Closing : std::max(1 - (since - Closing) / Opening, 0.0f));
-    // Now and then twice in a row.
+    CloseEyes(since < Closing ? since / Closing : std::max(1 - (since - Closing) / Opening, 0.0f));
+    // Sometimes blink twice in a row.
     if (since > Closing + Opening) m_blinksIn = Random::Range(0, 6) == 0 ? 0.1f : Random::Range(2.2f, 6.0f);
 }
 
-void Gaze::Close(float share) {
-    // The face is mixed anew after each change.
+void Gaze::CloseEyes(float share) {
+    // Do nothing if the value hasn't changed: each change makes the renderer blend the face's mesh again.
     if (std::exchange(m_closed, share) == share || !m_face) return;
     for (const BlendShapeName lid : {BlendShapeName::EyeBlinkLeft, BlendShapeName::EyeBlinkRight})
         m_face->SetBlendShapeWeight(static_cast<size_t>(lid), share * 100);
 }
 
-// --- Looks
+// --- Looking at players
 
-void Gaze::Choose() {
+void Gaze::ChooseTarget() {
     m_changesIn = Random::Range(1.6f, 4.5f);
-    // Nobody likes to be stared at.
+    // After looking at a player, look at nobody for a while: people don't like to be stared at.
     if (std::exchange(m_other, nullptr)) return;
     float nearest = Near;
     const auto consider = [&](const std::shared_ptr<NetworkPlayer>& player) {
@@ -108,12 +111,12 @@ Vector3 Gaze::Towards(const engine::Transform& eyes) const {
     return m_figure->Body()->Transform().Rotation().Inverse() * way;
 }
 
-void Gaze::Look(float seconds) {
+void Gaze::TurnHead(float seconds) {
     m_changesIn -= seconds;
-    if (isPortrayed)
+    if (isInCloseUp)
         m_other = nullptr;
     else if (m_changesIn < 0)
-        Choose();
+        ChooseTarget();
     if (m_other) {
         const Vector3 way = Towards(*m_other);
         const float side = std::atan2(way.x, way.z) * engine::RadiansToDegrees,

@@ -5,40 +5,45 @@
 
 namespace Hotfix {
 
-/// Has a figure blink, and meet the eyes of who comes near: it looks at them now and then, and back to what
-/// it was doing. The clips go on below that.
+/// Makes a figure blink, and now and then turn its head to look a nearby player in the eyes. Apart from that,
+/// the figure's animation continues.
 ///
-/// On the figure's own object. Whoever wears a headset turns the head alone, and only blinks.
+/// Add this component to the figure's object. If the player wears a headset, the figure only blinks, because
+/// its head follows the player's.
 class Gaze : public engine::Component {
 public:
-    /// While a camera of its own shows the face, wherever the user is: then it blinks, and looks at nobody.
-    bool isPortrayed = false;
+    /// Set this while a separate camera shows the face. The figure then blinks even if the user is far away,
+    /// and doesn't look at other players.
+    bool isInCloseUp = false;
 
     void OnCreated() override;
     void OnAfterFrame() override;
-    void OnDisabled() override { LetGo(); }
+    void OnDisabled() override { Reset(); }
 
     BOOST_DESCRIBE_CLASS(Gaze, (engine::Component), (), (), ())
 
 private:
-    void LetGo();
+    void Reset();
     void Blink(float seconds);
-    void Close(float share);
-    /// At somebody else, or at nobody for a while.
-    void Choose();
+    void CloseEyes(float share);
+    /// Chooses the next player to look at, or nobody for a while.
+    void ChooseTarget();
     engine::Vector3 Towards(const engine::Transform& eyes) const;
-    void Look(float seconds);
+    void TurnHead(float seconds);
 
     engine::Ref<Figure> m_figure;
     engine::Ref<engine::Transform> m_head;
     engine::Ref<engine::SkinnedMeshRenderer> m_face;
-    /// Seconds until the lids close, below zero while they do, and how far they are.
+    /// `m_blinksIn`: seconds until the next blink; negative during a blink. `m_closed`: how far the lids are
+    /// closed, from 0 to 1.
     float m_blinksIn = 0, m_closed = 0;
 
-    /// The eyes that it looks at, and for how many more seconds; none in between.
+    /// `m_other`: the eyes that the figure looks at; null while it looks at no player. `m_changesIn`: seconds
+    /// until it looks somewhere else.
     engine::Ref<engine::Transform> m_other;
     float m_changesIn = 0;
-    /// How far the head has turned to them, and the way there: degrees down and to the right.
+    /// `m_turned`: how far the head has turned towards another player, from 0 to 1. `m_way`: direction of
+    /// that player relative to the body, as degrees down (x) and to the right (y).
     float m_turned = 0;
     engine::Vector3 m_way;
 };

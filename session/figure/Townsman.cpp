@@ -2,7 +2,7 @@
 
 #include "client/core/objects/NetworkNpc.h"
 #include "client/core/objects/NetworkSetting.h"
-#include "session/figure/Names.h"
+#include "session/figure/CharacterTag.h"
 
 namespace Hotfix {
 
@@ -11,17 +11,17 @@ using Telvo::Zuzi::QEL::MetaCore::NetworkSetting;
 
 void Townsman::OnCreated() {
     constexpr float AboveHead = 0.45f;
-    const auto names = Owner().GetOrAddComponent<Names>();
+    const auto tag = Owner().GetOrAddComponent<CharacterTag>();
     const auto figure = Owner().GetComponentBelow<Figure>(true);
-    figure->OnDressed += {this, [names = engine::Ref(names.Get()), figure = engine::Ref(figure.Get())] {
-                              names->PlaceAt(figure->HeadHeight() + AboveHead);
+    figure->OnDressed += {this, [tag = engine::Ref(tag.Get()), figure = engine::Ref(figure.Get())] {
+                              tag->PlaceAt(figure->HeadHeight() + AboveHead);
                           }};
-    Owner().GetOrAddComponent<NetworkObject>()->OnIDChanged += {this, &Townsman::Introduce};
+    Owner().GetOrAddComponent<NetworkObject>()->OnIDChanged += {this, &Townsman::ShowName};
 }
 
-void Townsman::Introduce(uint64_t id) {
+void Townsman::ShowName(uint64_t id) {
     const auto npc = NetworkSetting::Instance()->GetNpc(id);
-    if (npc && npc->Info()->Name) Owner().GetOrAddComponent<Names>()->Show(*npc->Info()->Name, id);
+    if (npc && npc->Info()->Name) Owner().GetOrAddComponent<CharacterTag>()->Show(*npc->Info()->Name, id);
 }
 
 }  // namespace Hotfix

@@ -4,8 +4,8 @@
 
 namespace Hotfix {
 
-/// Somebody of the town whom no user plays. The name that the world has for him stands above his figure,
-/// which is below his object.
+/// A resident of the town whom no user plays. Shows the resident's name, which the server sends, above the
+/// head. A child object has the Figure.
 class Townsman : public engine::Component {
 public:
     void OnCreated() override;
@@ -13,7 +13,7 @@ public:
     BOOST_DESCRIBE_CLASS(Townsman, (engine::Component), (), (), ())
 
 private:
-    void Introduce(uint64_t id);
+    void ShowName(uint64_t id);
 };
 
 }  // namespace Hotfix

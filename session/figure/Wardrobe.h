@@ -9,79 +9,85 @@
 #include "client/config/avatar/ModelInfo.h"
 #include "client/framework/Singleton.h"
 #include "engine/assets/Catalog.h"
-#include "session/figure/Piece.h"
+#include "session/figure/FigurePiece.h"
 
 namespace Hotfix {
 
-/// What figures are made of: two bodies, and all that can be worn. Each model is read once and kept.
+/// Loads everything that figures are made of: the two bodies, and all clothes and accessories. Each model is
+/// read once and then kept.
 class Wardrobe : public Telvo::VR::SingletonDontDestroy<Wardrobe> {
     using ModelInfo = Telvo::Zuzi::QEL::Config::Define::Avatar::ModelInfoSave;
-    using Pieces = std::vector<Piece>;
+    using Pieces = std::vector<FigurePiece>;
 
 public:
-    /// A mesh for one draw call; dyes and bones are known by name.
-    struct Sheet {
-        explicit Sheet(Sewn sewn)
-            : mesh(std::move(sewn.mesh)),
-              bones(std::move(sewn.bones)),
-              materials(std::move(sewn.materials)) {}
+    /// A mesh for a single draw call, with the names of its bones and its original materials.
+    struct FigureMesh {
+        explicit FigureMesh(JoinedMesh joined)
+            : mesh(std::move(joined.mesh)),
+              bones(std::move(joined.bones)),
+              materials(std::move(joined.materials)) {}
         engine::Asset<engine::Mesh> mesh;
         std::vector<std::string> bones, materials;
     };
     struct Body {
-        /// Bones, clips and anchors, with an empty renderer for each sheet.
+        /// Template with the bones, animations and anchors. It has a renderer for each of a figure's meshes,
+        /// but not the meshes themselves.
         engine::Asset<engine::Template> model;
         int32_t staticId;
         std::shared_ptr<const Pieces> skin;
-        std::shared_ptr<const Sheet> face;
+        std::shared_ptr<const FigureMesh> face;
 
         bool IsWoman() const;
     };
-    /// What somebody wears, with the skin that shows.
-    struct Suit {
-        Sheet head, body;
+    /// The meshes of an outfit, including the skin that it leaves uncovered.
+    struct OutfitMeshes {
+        FigureMesh head, body;
     };
-    /// How a material looks.
+    /// The look of a material: colour, roughness and softness.
     struct Dye {
         engine::Colour colour = engine::Colour::White();
         float roughness = 0.8f, soft = 0;
     };
 
-    /// Until people can be dressed, which may take a while: nobody appears without clothes. A silent server
-    /// holds up nobody: without its list of items there are only the first clothes.
+    /// Waits until the tables for dressing figures have been loaded. Until then, figures are invisible. Waits
+    /// only a few seconds for the server's list of items: without this list, figures wear the default
+    /// clothes.
     engine::Task<> WaitForTables();
-    static bool KnowsItems();
-    /// None when its model can't be had.
+    static bool HasItemList();
+    /// Returns the body of a woman or a man, or null if its model can't be loaded.
     engine::Task<std::shared_ptr<const Body>> FetchBody(bool woman);
-    /// From an outfit text. What is damaged, unknown or can't be loaded gives way to the body's first
-    /// clothes. Needs the tables.
-    engine::Task<std::shared_ptr<const Suit>> FetchSuit(std::string equipment, bool woman);
+    /// Returns the meshes for an outfit, which is a text like Look::equipment. Leaves out items that are
+    /// invalid, unknown or can't be loaded. If hair, top, trousers or shoes are missing, uses default ones.
+    /// Returns null if the body can't be loaded. Call WaitForTables() first.
+    engine::Task<std::shared_ptr<const OutfitMeshes>> FetchOutfit(std::string equipment, bool woman);
     const Dye& DyeOf(const std::string& material) { return m_dyes[material]; }
-    /// All that a model is made of, by the model's id.
+    /// Returns the names of all materials of the model `id`.
     engine::Task<std::set<std::string>> FetchMaterials(std::string id);
 
-    /// A crowd that comes at once is made and dressed a few at a time.
-    engine::Task<> Turn();
+    /// Waits until the caller may create or dress a figure. Allows only a few figures per frame, even if a
+    /// crowd arrives at once.
+    engine::Task<> WaitForTurn();
 
     BOOST_DESCRIBE_CLASS(Wardrobe, (Telvo::VR::SingletonDontDestroy<Wardrobe>), (), (), ())
 
 private:
-    /// By the part on which they are worn; where the first can't be had, the next ones serve.
+    /// The models to wear, by part of the body. If the first model for a part can't be loaded, the next one
+    /// is used.
     using Choices = std::map<int32_t, std::vector<std::shared_ptr<const ModelInfo>>>;
     struct Worn {
         std::shared_ptr<const ModelInfo> info;
         std::shared_ptr<const Pieces> pieces;
     };
 
-    static Choices Choose(const std::string& equipment, bool woman);
+    static Choices ChooseModels(const std::string& equipment, bool woman);
     engine::Task<std::shared_ptr<const Pieces>> FetchPieces(std::string key);
-    std::shared_ptr<const Pieces> Read(const engine::SceneObject& model);
-    static Sewn SewSheet(const std::vector<Worn>& worn, const Pieces& skin, bool head);
+    std::shared_ptr<const Pieces> ReadPieces(const engine::SceneObject& model);
+    static JoinedMesh JoinOutfit(const std::vector<Worn>& worn, const Pieces& skin, bool head);
 
     std::map<std::string, std::shared_ptr<const Pieces>> m_pieces;
     std::shared_ptr<const Body> m_bodies[2];
-    std::map<std::string, std::weak_ptr<const Suit>> m_suits;
-    /// Those that are being made, for as long as somebody is at it.
+    std::map<std::string, std::weak_ptr<const OutfitMeshes>> m_outfits;
+    /// Outfits whose meshes are being made, by name. An entry expires when the task that makes them ends.
     std::map<std::string, std::weak_ptr<char>> m_sewing;
     std::map<std::string, Dye> m_dyes;
     uint64_t m_frame = 0;

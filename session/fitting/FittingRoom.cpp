@@ -11,7 +11,7 @@
 #include "client/ui/Utils.h"
 #include "client/world/protocol/IWorldService.h"
 #include "client/world/replica/PlayerInfo.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 #include "session/User.h"
 #include "session/talk/Calls.h"
 
@@ -40,33 +40,34 @@ void FittingRoom::Open() { UI::UIManager::Instance()->OpenWindow(View); }
 void FittingRoom::Close() { UI::UIManager::Instance()->CloseWindowAndDestroy(View); }
 
 void FittingRoom::OnEnabled() {
-    // A loading picture hides the window for a while, and ends a Save() that still waits for its answer.
+    // Enable the save button again. If a loading screen hides the window during Save(), that task ends before
+    // it can enable the button.
     footer->Find("Save")->GetComponent<engine::ui::Button>()->SetInteractable(true);
     m_role = ServiceManager::Get<IWorldService>()->GetCurrentPlayer();
-    // Whoever comes back from another device may have dressed there.
-    if (m_draft && m_draft->Write() == m_kept) StartTask(Begin());
+    // The user may have changed the look on another device. Load it, unless there are unsaved changes.
+    if (m_draft && m_draft->ToLook() == m_savedLook) StartTask(LoadLook());
 }
 
 void FittingRoom::OnStarted() {
-    m_shelf = std::make_unique<Shelf>(*templates);
+    m_listFiller = std::make_unique<ListFiller>(*templates);
     const auto press = [this](const char* button, engine::Event<>::Handler action) {
         Owner().Find(button)->GetComponent<engine::ui::Button>()->onClick += std::move(action);
     };
-    press("Back", {this, &FittingRoom::GoBack});
+    press("Back", {this, &FittingRoom::AskToClose});
     press("Panel/Footer/Reset", {this, &FittingRoom::Reset});
     press("Panel/Footer/Save", {this, [this] { StartTask(Save()); }});
-    // Whoever stands before the mirror stays where they are.
+    // Keep the player from moving while the window is open.
     m_walk = Player::Instance()->GetComponent<MetaCore::PlayerJoystickController>();
-    m_jumps = MoveTeleport::instance();
+    m_teleport = MoveTeleport::instance();
     LetWalk(false);
-    StartTask(Begin());
+    StartTask(LoadLook());
 }
 
 void FittingRoom::OnFrame() {
-    // During a call its card lies above the mirror, and not over somebody's hair. With a headset on it hangs
-    // above the whole room.
+    // During a call, make room for the call's card above the mirror, so that it doesn't cover the figure's
+    // head. In a headset, the card hangs above the whole window.
     constexpr float Card = 200;
-    const bool isBelow = Model<Calls>().CurrentState() > Calls::State::Person && !App::IsVR();
+    const bool isBelow = UserPart<Calls>().CurrentState() > Calls::State::ShowingPlayer && !App::IsVR();
     const float above = isBelow ? Card : 0;
     engine::RectangleTransform& room = *engine::RectangleTransform::Of(*mirror->Owner().Parent());
     if (room.SizeDelta().y == -above) return;
@@ -79,8 +80,8 @@ void FittingRoom::OnDestroyed() {
     LetWalk(true);
 }
 
-void FittingRoom::GoBack() {
-    if (!m_draft || m_draft->Write() == m_kept) return Close();
+void FittingRoom::AskToClose() {
+    if (!m_draft || m_draft->ToLook() == m_savedLook) return Close();
     m_question.Ask(Localization::Get("fitting_leaves"), Localization::Get("fitting_leaves_text"),
                    Localization::Get("fitting_stay"), Localization::Get("fitting_leave"), [](bool leaves) {
                        if (leaves) Close();
@@ -89,18 +90,18 @@ void FittingRoom::GoBack() {
 
 void FittingRoom::LetWalk(bool walks) {
     if (m_walk) m_walk->SetPlayerMoveAndRotateState(walks, walks);
-    if (m_jumps) m_jumps->SetEnabled(walks);
+    if (m_teleport) m_teleport->SetEnabled(walks);
 }
 
-engine::Task<> FittingRoom::Begin() {
-    // Once a lost line is given up, nobody knows the user's look until the next login. Whatever stood here in
-    // its place would be saved over it.
+engine::Task<> FittingRoom::LoadLook() {
+    // `m_role` is null if the connection has been lost for good. The user's look is then unknown until the
+    // next login. Don't show a different look instead, because saving it would overwrite the user's own.
     if (m_role) {
         Look look{m_role->Equipment, m_role->SurfaceEx};
-        co_await Embody(m_role->StaticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID, std::move(look));
+        co_await StartDraft(m_role->StaticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID, std::move(look));
     }
     if (m_draft) {
-        m_kept = m_draft->Write();
+        m_savedLook = m_draft->ToLook();
         AddPages();
         ShowPage(m_page);
     } else {
@@ -109,88 +110,91 @@ engine::Task<> FittingRoom::Begin() {
     }
 }
 
-engine::Task<> FittingRoom::Embody(bool woman, Look look) {
+engine::Task<> FittingRoom::StartDraft(bool woman, Look look) {
     const auto& tables = GlobalData::Instance().MainConfig;
     const auto body = co_await Wardrobe::Instance()->FetchBody(woman);
     const auto controls = tables ? tables->GetConfig<CustomizationAvatarControlData>() : nullptr;
     const auto face = tables ? tables->GetConfig<CustomizationAvatarFaceNodeData>() : nullptr;
     if (!body || !controls || !face) co_return;
     m_body = body;
-    m_draft = std::make_unique<Draft>(*body, face->FaceNodeSet, Limits(*controls));
-    m_draft->Read(look);
-    mirror->Place(body).OnDressed += {this, [this] { m_shelf->Refresh(); }};
-    ClothesChanged();
+    m_draft = std::make_unique<LookDraft>(*body, face->FaceNodeSet, ShapeLimits(*controls));
+    m_draft->SetLook(look);
+    mirror->ShowBody(body).OnDressed += {this, [this] { m_listFiller->Refresh(); }};
+    OnClothesChanged();
 }
 
 engine::Task<> FittingRoom::Save() {
     if (!m_draft) co_return;
-    // Between a login and its loading picture the room still shows the look of before.
+    // After a new login, this window may show an outdated look. It's updated when the window appears again
+    // after a loading screen. Don't save the look before that.
     if (ServiceManager::Get<IWorldService>()->GetCurrentPlayer() != m_role)
         co_return UI::Utils::ShowTips("fitting_unsaved");
     const engine::Ref<engine::ui::Button> button = footer->Find("Save")->GetComponent<engine::ui::Button>();
     button->SetInteractable(false);
     const double pressed = engine::Now();
-    const Look look = m_draft->Write();
-    const bool woman = m_draft->gender == Draft::Gender::Female;
+    const Look look = m_draft->ToLook();
+    const bool woman = m_draft->gender == LookDraft::Gender::Female;
     const auto body = static_cast<uint64_t>(m_body->staticId);
-    const engine::Answer<NetworkErrorCode, MetaCore::Text> answer;
+    const engine::AwaitableCallback<NetworkErrorCode, MetaCore::Text> answer;
     NetworkManager::Instance()->ChangeRole({}, true, body, true, woman, false, 0, "", look.equipment,
                                            look.surfaceEx, answer);
     constexpr double Limit = 20;
-    const auto got = co_await answer.Within(Limit);
+    const auto got = co_await answer.WithTimeout(Limit);
     const bool saved = got && std::get<0>(*got) == NetworkErrorCode::Success;
     UI::Utils::ShowTips(saved ? "fitting_saved" : "fitting_unsaved");
     if (saved) {
-        m_kept = look;
-        // The second click of two would press what lies behind the room, as a talk's "send".
+        m_savedLook = look;
+        // Wait a moment before closing the window. Otherwise, the second click of a double-click would press
+        // a button behind it, such as "Send" in a chat.
         constexpr double Reaction = 0.5;
         co_await engine::Seconds(pressed + Reaction - engine::Now());
-        // What was chosen meanwhile isn't saved yet.
-        if (m_draft->Write() == look) co_return Close();
+        // Stay open if the user has made more changes while the look was being saved.
+        if (m_draft->ToLook() == look) co_return Close();
     }
     button->SetInteractable(true);
 }
 
-// --- After a change
+// --- Changes of the draft
 
 void FittingRoom::Reset() {
     if (!m_draft) return;
-    m_draft->shape.Reset(m_page == Page::Face ? Mould::ControlType::CONTROL_HEAD
-                                              : Mould::ControlType::CONTROL_BODY);
-    ShapeChanged();
-    m_shelf->Refresh();
+    m_draft->shape.Reset(m_page == Page::Face ? BodyShape::ControlType::CONTROL_HEAD
+                                              : BodyShape::ControlType::CONTROL_BODY);
+    OnShapeChanged();
+    m_listFiller->Refresh();
 }
 
-void FittingRoom::ClothesChanged() {
-    mirror->Shown()->Wear(m_draft->Write());
-    StartTask(LearnMaterials());
-    m_shelf->Refresh();
+void FittingRoom::OnClothesChanged() {
+    mirror->ShownFigure()->Wear(m_draft->ToLook());
+    StartTask(LoadMaterials());
+    m_listFiller->Refresh();
 }
 
-void FittingRoom::ShapeChanged() {
-    if (mirror->Shown()->IsDressed()) mirror->Shown()->Shape(m_draft->shape.Write());
+void FittingRoom::OnShapeChanged() {
+    if (mirror->ShownFigure()->IsDressed()) mirror->ShownFigure()->SetShape(m_draft->shape.Write());
 }
 
-void FittingRoom::ColoursChanged() {
-    mirror->Shown()->Dye(m_draft->colours);
-    m_shelf->Refresh();
+void FittingRoom::OnColoursChanged() {
+    mirror->ShownFigure()->SetColours(m_draft->colours);
+    m_listFiller->Refresh();
 }
 
-engine::Task<> FittingRoom::LearnMaterials() {
-    std::vector<Draft::Item> worn;
-    for (const auto& [part, item] : m_draft->Worn()) worn.push_back(item);
-    for (const Draft::Item& item : worn) {
+engine::Task<> FittingRoom::LoadMaterials() {
+    std::vector<LookDraft::Item> worn;
+    for (const auto& [part, item] : m_draft->WornItems()) worn.push_back(item);
+    for (const LookDraft::Item& item : worn) {
         const std::string model = m_draft->ModelOf(item);
         if (!m_materials.contains(model))
             m_materials[model] = co_await Wardrobe::Instance()->FetchMaterials(model);
     }
-    m_shelf->Refresh();
+    m_listFiller->Refresh();
 }
 
-FittingRoom::Materials FittingRoom::Dyeable(const Draft::Item& item) const {
+FittingRoom::Materials FittingRoom::DyeableMaterials(const LookDraft::Item& item) const {
     const auto known = m_materials.find(m_draft->ModelOf(item));
     if (known == m_materials.end()) return {};
-    // Sleeves bring some skin along, hats some hair, and shoes have the same soles.
+    // Leave out materials that the item shares with others: sleeves include some skin, hats some hair, and
+    // all shoes have the same soles.
     const bool isHair = ModelEquipmentPartEnum{item.equipType} == ModelEquipmentPartEnum::头发;
     Materials materials;
     for (const std::string& material : known->second) {

@@ -6,24 +6,24 @@
 #include "client/entrance/windows/Question.h"
 #include "client/player/control/PlayerJoystickController.h"
 #include "client/player/teleport/MoveTeleport.h"
-#include "session/fitting/Draft.h"
+#include "session/fitting/ListFiller.h"
+#include "session/fitting/LookDraft.h"
 #include "session/fitting/Mirror.h"
-#include "session/fitting/Shelf.h"
 
 namespace Hotfix {
 
-/// The window in which users choose how they look. Others see it once it's saved; whoever leaves keeps the
-/// old look.
+/// The window in which users change the look of their avatar. Other players see the new look when it's saved.
+/// If the user leaves without saving, the old look stays.
 ///
-/// Its tabs, things, colours and sliders come from the tables. Pages.cpp lists them, Ideas.cpp asks the
-/// generators for whole people.
+/// The tabs, items, colours and sliders come from the configuration tables; Pages.cpp lists them. Ideas.cpp
+/// uses web services that create a look from a photo or a sentence.
 class FittingRoom : public engine::Component {
 public:
     static void Open();
-    /// Without saving.
+    /// Closes the window without saving.
     static void Close();
-    /// Asks before anything is lost.
-    void GoBack();
+    /// Closes the window. If there are unsaved changes, asks the user first.
+    void AskToClose();
 
     void OnEnabled() override;
     void OnStarted() override;
@@ -42,84 +42,92 @@ private:
     using Materials = std::vector<std::string>;
     enum class Page { Clothes, Face, Body, Ideas };
 
-    engine::Task<> Begin();
-    /// Begins with a body and a look. Without the tables there is no draft afterwards.
-    engine::Task<> Embody(bool woman, Look look);
+    engine::Task<> LoadLook();
+    /// Starts to edit a look: creates the draft, and its figure in the mirror. Does nothing if the body's
+    /// model or the tables of its controls can't be loaded.
+    engine::Task<> StartDraft(bool woman, Look look);
     engine::Task<> Save();
     void LetWalk(bool walks);
-    /// Of the face or the body, whichever is being shaped.
+    /// Resets the shape of the face or of the body, depending on the current page.
     void Reset();
 
-    // --- After a change of the draft
-    void ClothesChanged();
-    void ShapeChanged();
-    void ColoursChanged();
-    engine::Task<> LearnMaterials();
-    /// What can be dyed of something worn; nothing before its model is there.
-    Materials Dyeable(const Draft::Item& item) const;
+    // --- To be called after a change of the draft
+    void OnClothesChanged();
+    void OnShapeChanged();
+    void OnColoursChanged();
+    engine::Task<> LoadMaterials();
+    /// Returns the materials of a worn item whose colour the user can change. Empty until the item's model
+    /// has been loaded.
+    Materials DyeableMaterials(const LookDraft::Item& item) const;
 
     // --- Pages.cpp
     void AddPages();
     void ShowPage(Page page);
     void AddTab(const std::string& name, const std::string& text, const std::string& icon,
                 const std::function<void()>& show);
-    /// Of the editor. `shapes` is the kind of its ready-made shapes, -1 for none.
+    /// Adds the avatar editor's tabs of this type, such as makeup. The first tab also shows ready-made shapes
+    /// of the type `shapes`, unless that's -1.
     void AddTabs(EditorType type, int32_t shapes);
     void ShowTab(const std::string& name, const std::function<void()>& show);
     void ShowClothes(const Category& category);
-    void ShowThings(int32_t part);
+    void ShowClothesGrid(int32_t part);
     void ShowEditor(const TabData& tab, int32_t shapes);
     void ShowShapes(int32_t type);
-    void ShowItems(const std::string& group, const std::string& part);
+    void ShowControls(const std::string& group, const std::string& part);
     void ShowPalette(const std::string& title, const std::vector<std::string>& hexColours,
                      const std::function<Materials()>& materials);
-    bool HasItems(const TabData& tab) const;
+    bool HasControls(const TabData& tab) const;
     std::shared_ptr<EditorData> Editor() const;
-    /// Those of them that body and clothes have.
-    Materials OnFigure(const Materials& materials) const;
+    /// Returns those of `materials` that exist on the body or on the worn clothes.
+    Materials FilterMaterials(const Materials& materials) const;
 
     // --- Ideas.cpp
-    void ShowIdeas();
-    /// One at a time. An idea gives what to tell the user, or nothing when it failed.
-    void Ask(engine::Task<std::string> idea);
-    engine::Task<> Think(engine::Task<std::string> idea);
-    engine::Task<std::string> MakeOfPhoto(std::string png);
-    engine::Task<std::string> MakeOfFile(std::string path);
-    /// With the desktop's own dialog.
+    void ShowGeneratorPage();
+    /// Runs `idea`, a task that generates a face or a look, unless another one is still running. `idea`
+    /// returns a message for the user, or an empty string if it fails.
+    void StartGenerator(engine::Task<std::string> idea);
+    engine::Task<> RunGenerator(engine::Task<std::string> idea);
+    engine::Task<std::string> GenerateFromPhoto(std::string png);
+    engine::Task<std::string> GenerateFromFile(std::string path);
+    /// Lets the user choose a photo in the desktop's file dialog.
     void ChooseFile();
-    engine::Task<std::string> MakeOfSentence(std::string sentence, bool changes);
+    engine::Task<std::string> GenerateFromSentence(std::string sentence, bool changes);
     Description DescribeClothes() const;
-    /// What is the same in `before` keeps all its colours.
-    engine::Task<> TakeClothes(Description clothes, Description before);
-    void Answer(const std::string& text);
+    /// Puts on the clothes that a web service has chosen. `before` describes the clothes that were worn until
+    /// now: if an item and its colour are the same in both, all its materials keep their colours.
+    engine::Task<> PutOnClothes(Description clothes, Description before);
+    void ShowMessage(const std::string& text);
 
     engine::Ref<Mirror> mirror;
     engine::Ref<engine::SceneObject> pages, tabs, list, templates, footer;
-    /// For clothes, as "#RRGGBB".
+    /// The colours that the user can choose for clothes, as "#RRGGBB".
     std::vector<std::string> clothColours;
-    /// The shipped photos, as names of head icons.
+    /// Example photos from which the user can generate a face, as names of shipped head icons.
     std::vector<std::string> photos;
 
     std::shared_ptr<const Wardrobe::Body> m_body;
-    std::unique_ptr<Draft> m_draft;
-    /// What the user came with.
-    Look m_kept;
-    /// The world's record of the user when the room was last shown. Each login brings a new one.
+    std::unique_ptr<LookDraft> m_draft;
+    /// The look that was saved last. If the draft differs from it, there are unsaved changes.
+    Look m_savedLook;
+    /// The server's data about the local player when the window was last shown. Each login creates a new
+    /// object.
     std::shared_ptr<Telvo::Zuzi::QEL::World::Protocol::Defines::PlayerInfo> m_role;
     Telvo::Vask::Internal::UI::Question m_question;
-    std::unique_ptr<Shelf> m_shelf;
-    /// Of models, by id.
+    std::unique_ptr<ListFiller> m_listFiller;
+    /// Names of each model's materials, by the model's id.
     std::map<std::string, std::set<std::string>> m_materials;
     Page m_page = Page::Clothes;
     std::string m_tab;
-    /// Of the ideas, while another page is shown.
+    /// `m_sentence`: the text that the user has entered on the ideas page, kept while another page is shown.
+    /// `m_onlyChanges`: whether this text describes changes to the current look, not a new look.
     std::string m_sentence;
     bool m_onlyChanges = false;
     engine::TaskHandle m_idea;
 
-    /// What brings the user about, on a screen and in a headset.
+    /// `m_walk`: moves the player on phones and desktops. `m_teleport`: moves the player in a headset. Both
+    /// are disabled while the window is open.
     engine::Ref<Telvo::Zuzi::QEL::MetaCore::PlayerJoystickController> m_walk;
-    engine::Ref<Telvo::APPFramework::InputSDK::MoveTeleport> m_jumps;
+    engine::Ref<Telvo::APPFramework::InputSDK::MoveTeleport> m_teleport;
 };
 
 }  // namespace Hotfix

@@ -8,21 +8,22 @@
 
 namespace Hotfix {
 
-/// Shows a figure on a canvas. It stands in a studio and turns when the picture is dragged.
+/// Shows a figure in a UI picture. The user can drag the picture to turn the figure. The figure stands far
+/// away from the space, in a Studio: a place with lamps and a camera.
 ///
-/// On the object of the RawImage that has the picture.
+/// Add this component to the object of the RawImage that shows the picture.
 class Mirror : public engine::Component,
                public engine::ui::PotentialDragHandler,
                public engine::ui::DragHandler {
     using View = Telvo::Zuzi::QEL::Config::Define::Avatar::CameraData;
 
 public:
-    /// In place of the one that stands there.
-    Figure& Place(std::shared_ptr<const Wardrobe::Body> body);
-    engine::Maybe<Figure> Shown() const { return m_figure.Get(); }
-    /// Eases there. Without a view it shows all of the figure.
-    void LookAt(const View* view);
-    void HoldStill(bool still);
+    /// Creates a figure with this body, in place of the previous figure.
+    Figure& ShowBody(std::shared_ptr<const Wardrobe::Body> body);
+    engine::Maybe<Figure> ShownFigure() const { return m_figure.Get(); }
+    /// Moves the camera smoothly to a view. Null shows the whole figure.
+    void SetView(const View* view);
+    void FreezeFigure(bool still);
 
     void OnPotentialDrag(engine::ui::PointerData& data) override { data.useDragThreshold = false; }
     void OnDrag(engine::ui::PointerData& data) override;
@@ -33,23 +34,26 @@ public:
     BOOST_DESCRIBE_CLASS(Mirror, (engine::Component), (), (), (floor, hint))
 
 private:
-    void FitPicture();
-    void PlaceFloor();
+    void ResizeTexture();
+    void PlaceShadow();
 
-    /// What lies under the feet, beside the picture.
+    /// The shadow below the figure's feet: a UI element with the same parent as the RawImage that shows the
+    /// figure.
     engine::Ref<engine::RectangleTransform> floor;
-    /// Goes with the first turn.
+    /// Tells the user that the figure can be turned. Hidden when the user turns it for the first time.
     engine::Ref<engine::SceneObject> hint;
 
     engine::Ref<engine::SceneObject> m_set;
     engine::Ref<engine::Camera> m_camera;
     engine::Ref<Figure> m_figure;
     bool m_still = false;
-    /// The one that looks at the space, with what it sees otherwise.
-    engine::Ref<engine::Camera> m_covered;
+    /// `m_spaceCamera`: the main camera, which draws nothing while the window covers the space; null in a
+    /// headset, where the space stays visible. `m_seen` and `m_clear`: its original settings.
+    engine::Ref<engine::Camera> m_spaceCamera;
     uint32_t m_seen = 0;
     engine::CameraClear m_clear{};
-    /// Of the camera, from the figure's feet: height and distance in metres. The second one is where it goes.
+    /// `m_view`: position of `m_camera`, as its height above the figure's feet (x) and its distance from them
+    /// (y), in metres. `m_goal`: the position to which the camera is moving.
     engine::Vector2 m_view, m_goal;
 };
 

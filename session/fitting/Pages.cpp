@@ -12,7 +12,7 @@
 #include "session/TextField.h"
 #include "session/fitting/FittingRoom.h"
 
-// What the window lists, from the tables.
+// The pages of the fitting room, filled from the configuration tables.
 
 namespace Hotfix {
 
@@ -39,7 +39,8 @@ std::shared_ptr<ControlItem> FindControl(int32_t id) {
     return nullptr;
 }
 
-/// How the outfit screens look at the avatar, by the number in their table.
+/// Returns the camera view for a kind of clothes, or null if there is none. `camera` is the view's number in
+/// the table of clothes, from 1.
 const CameraData* ViewOf(int32_t camera) {
     static const CameraData Views[] = {{1, {0, 0.10f, 0.8f}, "head", 30, {}},
                                        {1, {0, 0, 1.5f}, "chest", 30, {}},
@@ -49,8 +50,8 @@ const CameraData* ViewOf(int32_t camera) {
     return place < std::size(Views) ? &Views[place] : nullptr;
 }
 
-/// What a dye looks like on these materials: those for skin are greys, and darken its own colour.
-engine::Colour Seen(engine::Colour dye, const std::vector<std::string>& materials) {
+/// Returns how a colour looks on these materials. Colours for skin are greys that darken the skin.
+engine::Colour PreviewColour(engine::Colour dye, const std::vector<std::string>& materials) {
     constexpr engine::Colour Skin{0.98f, 0.80f, 0.68f, 1};
     const auto isSkin = [](const std::string& material) { return material.ends_with("_Body_Mat"); };
     return std::ranges::any_of(materials, isSkin) ? dye * Skin : dye;
@@ -68,9 +69,9 @@ std::shared_ptr<FittingRoom::EditorData> FittingRoom::Editor() const {
 void FittingRoom::AddPages() {
     static constexpr std::pair<Page, const char*> Pages[] = {
         {Page::Clothes, "Clothes"}, {Page::Face, "Face"}, {Page::Body, "Body"}, {Page::Ideas, "Ideas"}};
-    Shelf::Clear(*pages);
+    ListFiller::Clear(*pages);
     for (const auto& [page, name] : Pages) {
-        m_shelf->Add(
+        m_listFiller->Add(
             "Page", *pages,
             {name, Localization::Get("fitting_" + engine::ToLower(name)), nullptr,
              [this, page = page] { return m_page == page; }, [this, page = page] { ShowPage(page); }});
@@ -79,7 +80,7 @@ void FittingRoom::AddPages() {
 
 void FittingRoom::ShowPage(Page page) {
     m_page = page;
-    Shelf::Clear(*tabs);
+    ListFiller::Clear(*tabs);
     if (page == Page::Clothes) {
         for (const auto& category : Table<ClothingPropsConfigZData>()->configs)
             AddTab("Kind" + engine::ToText(category->code), category->name, category->iconUrl,
@@ -95,19 +96,19 @@ void FittingRoom::ShowPage(Page page) {
     reset.SetActive(page == Page::Face || page == Page::Body);
     reset.Find("Text")->GetComponent<engine::ui::TextGraphic>()->SetText(
         Localization::Get(page == Page::Face ? "fitting_reset_face" : "fitting_reset_body"));
-    // Nobody can shape a face that looks about.
-    mirror->HoldStill(page == Page::Face);
+    // Stop the animation on the page for the face, because a moving face is hard to shape.
+    mirror->FreezeFigure(page == Page::Face);
     if (tabs->ChildCount() > 0)
         tabs->Child(0).GetComponent<engine::ui::Button>()->onClick.Raise();
     else
-        ShowTab("", [this] { ShowIdeas(); });
+        ShowTab("", [this] { ShowGeneratorPage(); });
 }
 
 void FittingRoom::AddTab(const std::string& name, const std::string& text, const std::string& icon,
                          const std::function<void()>& show) {
-    m_shelf->Add("Tab", *tabs,
-                 {name, text, AtlasManager::Instance()->GetIconSprite(icon),
-                  [this, name] { return m_tab == name; }, [this, name, show] { ShowTab(name, show); }});
+    m_listFiller->Add("Tab", *tabs,
+                      {name, text, AtlasManager::Instance()->GetIconSprite(icon),
+                       [this, name] { return m_tab == name; }, [this, name, show] { ShowTab(name, show); }});
 }
 
 void FittingRoom::AddTabs(EditorType type, int32_t shapes) {
@@ -115,9 +116,9 @@ void FittingRoom::AddTabs(EditorType type, int32_t shapes) {
     const auto* found = editor ? editor->secondLevelTabs.Find(type) : nullptr;
     if (!found) return;
     for (const auto& tab : *found) {
-        // The ready-made ones stand on the first.
+        // Only the first tab shows the ready-made shapes.
         const int32_t own = tab == found->front() ? shapes : -1;
-        if (HasItems(*tab))
+        if (HasControls(*tab))
             AddTab(tab->group, tab->name, tab->icon, [this, tab, own] { ShowEditor(*tab, own); });
     }
 }
@@ -125,14 +126,14 @@ void FittingRoom::AddTabs(EditorType type, int32_t shapes) {
 void FittingRoom::ShowTab(const std::string& name, const std::function<void()>& show) {
     m_tab = name;
     if (const auto field = list->Find("Ideas/Sentence/Field")) {
-        FinishWord(*field);
+        CommitComposition(*field);
         m_sentence = TextIn(*field);
     }
-    Shelf::Clear(*list);
+    ListFiller::Clear(*list);
     engine::RectangleTransform& sheet = *engine::RectangleTransform::Of(*list);
     sheet.SetAnchoredPosition({sheet.AnchoredPosition().x, 0});
     show();
-    m_shelf->Refresh();
+    m_listFiller->Refresh();
 }
 
 // --- Clothes
@@ -146,63 +147,63 @@ void FittingRoom::ShowClothes(const ClothingPropsConfig& category) {
     }
     for (const auto& kind : kinds) {
         if (!view) view = ViewOf(kind->camera);
-        if (kinds.size() > 1) m_shelf->Add("Heading", *list, kind->name);
-        ShowThings(kind->code);
+        if (kinds.size() > 1) m_listFiller->Add("Heading", *list, kind->name);
+        ShowClothesGrid(kind->code);
     }
-    mirror->LookAt(view);
+    mirror->SetView(view);
 }
 
-void FittingRoom::ShowThings(int32_t part) {
+void FittingRoom::ShowClothesGrid(int32_t part) {
     const auto& clothes = AvatarClothingPropsManager::Instance();
     const auto table = Table<BackpackTypeConfig>();
-    SceneObject& grid = m_shelf->Add("Things", *list);
+    SceneObject& grid = m_listFiller->Add("Things", *list);
     for (const auto& [id, models] : clothes.staticIDInfoDict) {
         const auto* thing = table->Items.Find(engine::ToText(id));
         if (models.equipType != part || !thing) continue;
         if (m_draft->ModelOf(clothes.CreateAvatarItemByStaticID(id)).empty()) continue;
         const auto choose = [this, id = id, part] {
-            if (m_draft->Wears(id) ? m_draft->TakeOff(part) : m_draft->PutOn(id)) ClothesChanged();
+            if (m_draft->IsWearing(id) ? m_draft->TakeOff(part) : m_draft->PutOn(id)) OnClothesChanged();
         };
-        m_shelf->Add("Thing", grid,
-                     {"Thing" + engine::ToText(id), (*thing)->ItemName,
-                      AtlasManager::Instance()->GetIconSprite((*thing)->ItemIconBig),
-                      [this, id = id] { return m_draft->Wears(id); }, choose});
+        m_listFiller->Add("Thing", grid,
+                          {"Thing" + engine::ToText(id), (*thing)->ItemName,
+                           AtlasManager::Instance()->GetIconSprite((*thing)->ItemIconBig),
+                           [this, id = id] { return m_draft->IsWearing(id); }, choose});
     }
     const auto materials = [this, part]() -> std::vector<std::string> {
-        const Draft::Item* worn = m_draft->Worn().Find(part);
-        return worn ? Dyeable(*worn) : std::vector<std::string>();
+        const LookDraft::Item* worn = m_draft->WornItems().Find(part);
+        return worn ? DyeableMaterials(*worn) : std::vector<std::string>();
     };
     if (ModelEquipmentPartEnum{part} != ModelEquipmentPartEnum::头发)
         return ShowPalette(Localization::Get("fitting_colour"), clothColours, materials);
     const auto editor = Editor();
     const auto* hair = editor ? editor->secondLevelTabs.Find(EditorType::Hair) : nullptr;
     if (!hair) return;
-    for (const auto& tab : *hair) ShowItems(tab->group, "");
+    for (const auto& tab : *hair) ShowControls(tab->group, "");
 }
 
-// --- The editor
+// --- The avatar editor
 
-bool FittingRoom::HasItems(const TabData& tab) const {
+bool FittingRoom::HasControls(const TabData& tab) const {
     const auto* items = Editor()->items.Find(tab.group);
     if (!items) return Editor()->thirdLevelTabs.Has(tab.group);
     return std::ranges::any_of(*items, [this](const auto& item) {
-        return item->type == ItemType::Slider || !OnFigure(*item->materials).empty();
+        return item->type == ItemType::Slider || !FilterMaterials(*item->materials).empty();
     });
 }
 
 void FittingRoom::ShowEditor(const TabData& tab, int32_t shapes) {
-    mirror->LookAt(tab.camera.get());
+    mirror->SetView(tab.camera.get());
     if (shapes >= 0) ShowShapes(shapes);
-    ShowItems(tab.group, "");
+    ShowControls(tab.group, "");
     const auto editor = Editor();
     const auto* thirds = editor->thirdLevelTabs.Find(tab.group);
     if (!thirds) return;
     for (const auto& third : *thirds) {
-        m_shelf->Add("Heading", *list, third->name);
-        ShowItems(third->group, "");
+        m_listFiller->Add("Heading", *list, third->name);
+        ShowControls(third->group, "");
         const auto* fourths = editor->fourthLevelTabs.Find(third->group);
         if (!fourths) continue;
-        for (const auto& fourth : *fourths) ShowItems(fourth->group, fourth->name);
+        for (const auto& fourth : *fourths) ShowControls(fourth->group, fourth->name);
     }
 }
 
@@ -212,51 +213,52 @@ void FittingRoom::ShowShapes(int32_t type) {
         table ? table->AllTemplateData.Find(static_cast<int32_t>(m_draft->gender)) : nullptr;
     const auto* shapes = ofGender ? ofGender->Find(type) : nullptr;
     if (!shapes) return;
-    SceneObject& grid = m_shelf->Add("Shapes", *list);
+    SceneObject& grid = m_listFiller->Add("Shapes", *list);
     for (const auto& shape : *shapes) {
-        m_shelf->Add("Shape", grid,
-                     {"Shape" + engine::ToText(shape->id), "",
-                      AtlasManager::Instance()->GetHeadIconSprite(shape->icon), [] { return false; },
-                      [this, shape] {
-                          m_draft->shape.Take(*shape);
-                          ShapeChanged();
-                          m_shelf->Refresh();
-                      }});
+        m_listFiller->Add("Shape", grid,
+                          {"Shape" + engine::ToText(shape->id), "",
+                           AtlasManager::Instance()->GetHeadIconSprite(shape->icon), [] { return false; },
+                           [this, shape] {
+                               m_draft->shape.Apply(*shape);
+                               OnShapeChanged();
+                               m_listFiller->Refresh();
+                           }});
     }
 }
 
-void FittingRoom::ShowItems(const std::string& group, const std::string& part) {
+void FittingRoom::ShowControls(const std::string& group, const std::string& part) {
     const auto* items = Editor()->items.Find(group);
     if (!items) return;
     for (const auto& item : *items) {
         if (item->type == ItemType::Palette) {
             if (item->sections)
-                ShowPalette(item->name, *item->sections, [this, item] { return OnFigure(*item->materials); });
+                ShowPalette(item->name, *item->sections,
+                            [this, item] { return FilterMaterials(*item->materials); });
             continue;
         }
         const auto control = item->type == ItemType::Slider ? FindControl(item->modelDataID) : nullptr;
         if (!control) continue;
         const std::string text = part.empty() || part == item->name ? item->name : part + " · " + item->name;
-        m_shelf->Add(*list, {"Slider" + engine::ToText(item->modelDataID), text, item->infoMin, item->infoMax,
-                             [this, control] { return m_draft->shape.ShareOf(*control); },
-                             [this, control](float share) {
-                                 m_draft->shape.Set(*control, share);
-                                 ShapeChanged();
-                             }});
+        m_listFiller->Add(*list, {"Slider" + engine::ToText(item->modelDataID), text, item->infoMin,
+                                  item->infoMax, [this, control] { return m_draft->shape.ValueOf(*control); },
+                                  [this, control](float share) {
+                                      m_draft->shape.Set(*control, share);
+                                      OnShapeChanged();
+                                  }});
     }
 }
 
 // --- Colours
 
-std::vector<std::string> FittingRoom::OnFigure(const std::vector<std::string>& materials) const {
+std::vector<std::string> FittingRoom::FilterMaterials(const std::vector<std::string>& materials) const {
     std::vector<std::string> found;
     for (const std::string& material : materials) {
-        const auto has = [&](const Piece::Area& area) { return area.material == material; };
+        const auto has = [&](const FigurePiece::Area& area) { return area.material == material; };
         const bool ofBody = (m_body->face && std::ranges::count(m_body->face->materials, material) > 0) ||
-                            std::ranges::any_of(*m_body->skin, [&](const Piece& piece) {
+                            std::ranges::any_of(*m_body->skin, [&](const FigurePiece& piece) {
                                 return std::ranges::any_of(piece.areas, has);
                             });
-        const bool worn = std::ranges::any_of(m_draft->Worn(), [&](const auto& entry) {
+        const bool worn = std::ranges::any_of(m_draft->WornItems(), [&](const auto& entry) {
             const auto known = m_materials.find(m_draft->ModelOf(entry.second));
             return known != m_materials.end() && known->second.contains(material);
         });
@@ -267,32 +269,33 @@ std::vector<std::string> FittingRoom::OnFigure(const std::vector<std::string>& m
 
 void FittingRoom::ShowPalette(const std::string& title, const std::vector<std::string>& hexColours,
                               const std::function<std::vector<std::string>()>& materials) {
-    SceneObject& palette = m_shelf->Add("Palette", *list, title);
-    m_shelf->ShowWhile(palette, [materials] { return !materials().empty(); });
+    SceneObject& palette = m_listFiller->Add("Palette", *list, title);
+    m_listFiller->ShowWhile(palette, [materials] { return !materials().empty(); });
     SceneObject& row = *palette.Find("Colours");
-    // As it was made.
-    m_shelf->Add("OwnColour", row,
-                 {"Colour0", "", nullptr, [this, materials] { return !m_draft->ColourOn(materials()); },
-                  [this, materials] {
-                      for (const std::string& material : materials()) m_draft->colours.erase(material);
-                      ColoursChanged();
-                  }});
+    // The first button restores the original colour.
+    m_listFiller->Add(
+        "OwnColour", row,
+        {"Colour0", "", nullptr, [this, materials] { return !m_draft->ChosenColour(materials()); },
+         [this, materials] {
+             for (const std::string& material : materials()) m_draft->colours.erase(material);
+             OnColoursChanged();
+         }});
     int number = 0;
     for (const std::string& text : hexColours) {
         engine::Colour colour;
         if (!engine::ui::ReadHexColour(text, colour)) continue;
-        SceneObject& made = m_shelf->Add("Colour", row,
-                                         {"Colour" + engine::ToText(++number), "", nullptr,
-                                          [this, materials, colour] {
-                                              const auto chosen = m_draft->ColourOn(materials());
-                                              return chosen && ToHex(*chosen) == ToHex(colour);
-                                          },
-                                          [this, materials, colour] {
-                                              for (const std::string& material : materials())
-                                                  m_draft->colours[material] = colour;
-                                              ColoursChanged();
-                                          }});
-        made.GetComponent<engine::ui::Image>()->SetColour(Seen(colour, materials()));
+        SceneObject& made = m_listFiller->Add("Colour", row,
+                                              {"Colour" + engine::ToText(++number), "", nullptr,
+                                               [this, materials, colour] {
+                                                   const auto chosen = m_draft->ChosenColour(materials());
+                                                   return chosen && ToHex(*chosen) == ToHex(colour);
+                                               },
+                                               [this, materials, colour] {
+                                                   for (const std::string& material : materials())
+                                                       m_draft->colours[material] = colour;
+                                                   OnColoursChanged();
+                                               }});
+        made.GetComponent<engine::ui::Image>()->SetColour(PreviewColour(colour, materials()));
     }
 }
 

@@ -10,7 +10,7 @@
 #include "engine/base/JsonMapping.h"
 #include "engine/render/Pixels.h"
 #include "engine/render/SmallPicture.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 #include "engine/scene/Background.h"
 #include "session/fitting/Studio.h"
 
@@ -23,10 +23,11 @@ using MetaCore::Utils;
 
 namespace {
 
-/// Of the picture that is sent, in pixels. It's drawn larger, so that its edges are smooth.
+/// Width and height of the portrait in pixels. It's drawn at `DrawnSide` and then scaled down to `Side`, so
+/// that its edges are smooth.
 constexpr int Side = 256, DrawnSide = 2 * Side;
 
-/// What is behind people, so that those who stand together differ.
+/// Background colours. They differ between players, so that portraits side by side are easy to tell apart.
 constexpr engine::Colour Grounds[] = {
     {0.62f, 0.80f, 0.93f, 1}, {0.97f, 0.84f, 0.58f, 1}, {0.70f, 0.84f, 0.72f, 1}, {0.83f, 0.76f, 0.93f, 1}};
 
@@ -36,13 +37,14 @@ uint64_t OwnRole() { return NetworkManager::InitRole()->Id; }
 
 void SelfPortrait::OnCreated() {
     m_figure = GetComponent<Figure>();
-    m_figure->OnDressed += {this, &SelfPortrait::Check};
+    m_figure->OnDressed += {this, &SelfPortrait::RenewIfOutdated};
 }
 
-void SelfPortrait::Check() {
-    // Before the own clothes are known it wears others.
-    if (!m_figure->IsDressed() || !Wardrobe::KnowsItems()) return;
-    const Look& worn = m_figure->Worn();
+void SelfPortrait::RenewIfOutdated() {
+    // Don't take the portrait before the server's list of items has arrived: until then, the figure wears the
+    // default clothes instead of its own.
+    if (!m_figure->IsDressed() || !Wardrobe::HasItemList()) return;
+    const Look& worn = m_figure->CurrentLook();
     const std::string look =
         "#" + Utils::MD5(engine::ToText(m_figure->StaticId()) + " " + worn.equipment + " " + worn.surfaceEx);
     m_work.Stop();
@@ -55,20 +57,20 @@ void SelfPortrait::Clear() {
 }
 
 engine::Task<> SelfPortrait::Renew(std::string look) {
-    // Whoever has just arrived or saved waits for other things.
+    // Wait a moment: right after the user has arrived in a space or saved a look, other work is more urgent.
     co_await engine::Seconds(1);
     const uint64_t role = OwnRole();
-    std::string png = co_await Take();
+    std::string png = co_await TakePicture();
     Clear();
-    // Somebody else may have signed in meanwhile.
+    // Another user may have signed in meanwhile.
     if (png.empty() || OwnRole() != role) co_return;
-    const std::string address = co_await Send(std::move(png));
+    const std::string address = co_await UploadPicture(std::move(png));
     if (!address.empty()) Utils::SetAvartarHeadIcon(address + look, nullptr);
 }
 
-engine::Task<std::string> SelfPortrait::Take() {
+engine::Task<std::string> SelfPortrait::TakePicture() {
     const auto target = engine::Asset<engine::RenderTexture>::Make(DrawnSide, DrawnSide);
-    // Without a graphics card there are no pictures.
+    // Without OpenGL, no portrait can be drawn.
     if (target->Native() == 0) co_return "";
     const Studio studio = Studio::Build(1);
     m_studio = studio.set;
@@ -77,12 +79,12 @@ engine::Task<std::string> SelfPortrait::Take() {
     const engine::Ref<Figure> figure =
         engine::SceneObject::Create("Figure", studio.set.Get())->AddComponent<Figure>();
     figure->woman = m_figure->StaticId() == AvatarDefine::AVATAR_STANDARD_FEMALE_ID;
-    figure->equipment = m_figure->Worn().equipment;
-    figure->surfaceEx = m_figure->Worn().surfaceEx;
+    figure->equipment = m_figure->CurrentLook().equipment;
+    figure->surfaceEx = m_figure->CurrentLook().surfaceEx;
     constexpr double Patience = 30;
-    if (!co_await engine::Within(Patience, [figure] { return figure->IsDressed(); })) co_return "";
-    figure->ShowCloseUp();
-    // Looking ahead, as the clip begins.
+    if (!co_await engine::UntilOrTimeout(Patience, [figure] { return figure->IsDressed(); })) co_return "";
+    figure->UseFullDetail();
+    // Stop the animation at its beginning, where the figure looks straight ahead.
     figure->Animator()->speed = 0;
     figure->Animator()->Play("idle");
     co_await engine::NextFrame();
@@ -96,7 +98,7 @@ engine::Task<std::string> SelfPortrait::Take() {
     studio.camera->target = target;
     studio.camera->Render();
     const auto drawn = engine::RenderTexture::Read(target);
-    const auto work = engine::Background([drawn] {
+    const auto work = engine::RunInBackground([drawn] {
         const engine::DecodedPicture picture =
             engine::Shrink({DrawnSide, DrawnSide, {drawn->Bytes().begin(), drawn->Bytes().end()}}, Side);
         return engine::EncodePngPicture(picture.width, picture.height, picture.pixels.data());
@@ -104,17 +106,17 @@ engine::Task<std::string> SelfPortrait::Take() {
     co_return co_await work;
 }
 
-engine::Task<std::string> SelfPortrait::Send(std::string png) {
+engine::Task<std::string> SelfPortrait::UploadPicture(std::string png) {
     using namespace RestApi::Protocol;
     std::string address;
     const auto taken = [&address](int64_t, const engine::HttpHeaders&, const std::string& body) {
-        engine::Guarded("The answer to a portrait", [&] {
+        engine::CatchAndLog("Response to the upload of a portrait", [&] {
             const auto answer = engine::FromJson<UserMaterialUploadResponse>(engine::JsonData::Parse(body));
             if (answer.code == 0 && answer.data) address = answer.data->thumb_img_url;
         });
     };
     const auto failed = [](int64_t status, const std::string& error) {
-        engine::LogWarning("No new portrait: {0} {1}", status, error);
+        engine::LogWarning("Can't upload the user's new portrait: {0} {1}", status, error);
     };
     constexpr int Limit = 30;
     engine::Task<> request =

@@ -4,29 +4,31 @@
 
 namespace Hotfix {
 
-/// Lets others see on tags, cards and in calls what the user looks like: once the own figure wears a look of
-/// which there is no portrait, it takes one and sends it to the servers.
+/// Creates the user's portrait, which other players see on name tags, on cards and in calls. When the local
+/// player's figure puts on a look that has no portrait yet, takes a picture of the figure and uploads it.
 ///
-/// On the own figure. A portrait's address ends with the look that it shows, so each is taken once.
+/// Add this component to the local player's figure. The portrait's address ends with a hash of the look,
+/// which tells whether the portrait is up to date.
 class SelfPortrait : public engine::Component {
 public:
     void OnCreated() override;
-    void OnEnabled() override { Check(); }
+    void OnEnabled() override { RenewIfOutdated(); }
     void OnDisabled() override { Clear(); }
 
     BOOST_DESCRIBE_CLASS(SelfPortrait, (engine::Component), (), (), ())
 
 private:
-    void Check();
+    void RenewIfOutdated();
     engine::Task<> Renew(std::string look);
-    /// As a PNG; empty when there is none.
-    engine::Task<std::string> Take();
-    /// The picture's address at the servers; empty when they don't take it.
-    static engine::Task<std::string> Send(std::string png);
+    /// Takes the picture. Returns it as a PNG, or an empty string if that isn't possible.
+    engine::Task<std::string> TakePicture();
+    /// Uploads the picture. Returns its address, or an empty string if the server doesn't accept it.
+    static engine::Task<std::string> UploadPicture(std::string png);
     void Clear();
 
     engine::Ref<Figure> m_figure;
-    /// Stands there while the picture is taken.
+    /// The place with lamps and a camera where the picture is being taken (see Studio.h); null at other
+    /// times.
     engine::Ref<engine::SceneObject> m_studio;
     engine::TaskHandle m_work;
 };

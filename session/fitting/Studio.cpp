@@ -13,12 +13,13 @@ using engine::Vector3;
 
 namespace {
 
-/// Below all spaces, where nobody looks. Farther away, the coordinates would be too coarse for a face.
+/// Depth of the studios below the spaces, in metres. If a camera in a space sees a figure there at all, the
+/// figure is only a few pixels high. At a greater depth, coordinates would be too imprecise for a face.
 constexpr float Depth = 500;
-/// Metres from one to the next: more than their cameras see.
+/// Distance between two studios in metres. Their cameras don't see that far.
 constexpr float Apart = 50;
 
-/// From where the space's sun comes, in degrees about the vertical axis.
+/// Returns the direction from which the space's sun shines, in degrees about the vertical axis.
 float SunYaw() {
     const Light* sun = nullptr;
     for (const Light* light : engine::Scenes::Get().FindAll<Light>()) {
@@ -28,9 +29,9 @@ float SunYaw() {
     return sun ? sun->Transform().Euler().y + 180 : 0;
 }
 
-void AddLamp(SceneObject& set, Vector3 place, float intensity) {
+void AddLamp(SceneObject& set, Vector3 position, float intensity) {
     SceneObject* lamp = SceneObject::Create("Lamp", &set);
-    lamp->Transform().SetLocalPosition(place);
+    lamp->Transform().SetLocalPosition(position);
     const auto light = lamp->AddComponent<Light>();
     light->intensity = intensity;
     light->range = 8;
@@ -43,8 +44,9 @@ Studio Studio::Build(int number) {
     SceneObject* set = SceneObject::Create("Studio");
     set->SurviveSceneLoads();
     set->Transform().SetPosition({Apart * static_cast<float>(number), -Depth, 0});
-    // A low sun would dye everything: it comes from behind and draws the outline. From farther aside it would
-    // reach dark hair in bright patches.
+    // Turn the set so that the sun is behind the figure and lights only its outline. From any other side, a
+    // low sun would colour the whole figure. `Aside`: how far the sun is off to the side, in degrees. At a
+    // larger angle, dark hair would get bright patches.
     constexpr float Aside = 12;
     set->Transform().SetEuler({0, SunYaw() + 180 - Aside, 0});
     AddLamp(*set, {-1.3f, 2.0f, 2.3f}, 2.6f);

@@ -4,15 +4,17 @@
 
 namespace Hotfix {
 
-/// A place far from everything else, where lamps and a camera wait for a figure.
+/// A place with lamps and a camera, where a figure can be shown without its surroundings. It's far away from
+/// everything else.
 ///
-/// Whoever builds one destroys the set, and all that stands on it goes along.
+/// The caller of Build() has to destroy the object `set`. Everything that stands on it is destroyed as well.
 struct Studio {
     engine::Ref<engine::SceneObject> set;
-    /// Before the middle of the set, on its floor. It sees nothing but the set.
+    /// Sees only this studio. Build() leaves the camera on the floor in the middle of the studio: move it up
+    /// and back to look at a figure there.
     engine::Ref<engine::Camera> camera;
 
-    /// Each `number` has a place of its own.
+    /// Builds a studio. Use a different `number` for each studio, so that they stand in different places.
     static Studio Build(int number);
 };
 

@@ -8,9 +8,9 @@
 #include "client/player/BodyIK.h"
 #include "client/player/rig/Player.h"
 #include "engine/scene/Layers.h"
+#include "session/figure/CharacterTag.h"
 #include "session/figure/Gaze.h"
-#include "session/figure/Legs.h"
-#include "session/figure/Names.h"
+#include "session/figure/WalkAnimator.h"
 #include "session/fitting/SelfPortrait.h"
 #include "session/social/FriendMark.h"
 
@@ -26,11 +26,12 @@ using Telvo::Zuzi::QEL::MetaCore::NetworkManager;
 
 namespace {
 
-/// Above the head's bone: the eyes, and a place over hats.
+/// Heights above the head's bone, in metres. `Eyes`: of the eyes. `Name`: of the name tag, which has to be
+/// above hats.
 constexpr float Eyes = 0.1f, Name = 0.45f;
 
-/// Somebody has another body from now on, which takes the place of this one.
-void Remake(const NetworkAvatar::PlayerRecord& record) {
+/// Replaces the avatar of a player who has changed into another body.
+void ReplaceAvatar(const NetworkAvatar::PlayerRecord& record) {
     NetworkManager& session = *NetworkManager::Instance();
     const auto& me = GlobalData::Instance().Me;
     if (me && me->playerInfo == record)
@@ -42,26 +43,26 @@ void Remake(const NetworkAvatar::PlayerRecord& record) {
 }  // namespace
 
 void Avatars::Make(uint64_t avatarId, Callback callback) {
-    StartTask(MakeOne(avatarId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID, std::move(callback)));
+    StartTask(LoadAvatar(avatarId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID, std::move(callback)));
 }
 
-engine::Task<> Avatars::MakeOne(bool woman, Callback callback) {
+engine::Task<> Avatars::LoadAvatar(bool woman, Callback callback) {
     const auto wardrobe = Wardrobe::Instance();
     const auto body = co_await wardrobe->FetchBody(woman);
     co_await engine::NextFrame();
-    co_await Wardrobe::Instance()->Turn();
+    co_await Wardrobe::Instance()->WaitForTurn();
     callback(body ? Build(body) : nullptr);
 }
 
 SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
     SceneObject* object = SceneObject::Create("Avatar");
-    // Nothing wakes up before all of it is there.
+    // Keep the object inactive until it's complete, so that no component starts before that.
     object->SetActive(false);
     const auto figure = object->AddComponent<Figure>();
-    figure->Embody(std::move(body));
-    const auto anchor = [&](const char* name, engine::Vector3 place) {
+    figure->CreateBody(std::move(body));
+    const auto anchor = [&](const char* name, engine::Vector3 position) {
         SceneObject* made = SceneObject::Create(name, object);
-        made->Transform().SetLocalPosition(place);
+        made->Transform().SetLocalPosition(position);
         return &made->Transform();
     };
     const auto avatar = object->AddComponent<NetworkAvatar>();
@@ -80,25 +81,25 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
         avatar->modelAnim = animator;
     }
     object->AddComponent<Gaze>();
-    const auto names = object->AddComponent<Names>();
+    const auto tag = object->AddComponent<CharacterTag>();
     const auto mark = object->AddComponent<FriendMark>();
-    const auto fitAnchors = [object, figure = engine::Ref(&*figure), names = engine::Ref(&*names),
+    const auto fitAnchors = [object, figure = engine::Ref(&*figure), tag = engine::Ref(&*tag),
                              head = avatar->HeadAnchor] {
-        names->PlaceAt(figure->HeadHeight() + Name);
-        // A headset or a camera may have taken it along.
+        tag->PlaceAt(figure->HeadHeight() + Name);
+        // Don't move the head's anchor if a headset or a camera has attached it to another object.
         if (head && head->Parent() == &object->Transform())
             head->SetLocalPosition({0, figure->HeadHeight() + Eyes, 0});
     };
     figure->OnDressed += {object, fitAnchors};
     avatar->OnReceivePlayerInfo = {object,
-                                   [figure = engine::Ref(&*figure), names = engine::Ref(&*names),
+                                   [figure = engine::Ref(&*figure), tag = engine::Ref(&*tag),
                                     mark = engine::Ref(&*mark)](const NetworkAvatar::PlayerRecord& record) {
-                                       names->Update();
+                                       tag->Update();
                                        mark->Update();
-                                       Likeness::Hear(record->Id, record->HeadIcon);
+                                       PortraitLoader::UpdateHeadIcon(record->Id, record->HeadIcon);
                                        figure->Wear({record->Equipment, record->SurfaceEx});
                                    }};
-    // The own one: its camera may leave it out.
+    // If this is the local player's avatar, put it on its own layer, so that the user's camera can hide it.
     avatar->OnBindSelf += {object, [object] {
                                object->GetOrAddComponent<SelfPortrait>();
                                const int layer = engine::layers::ByName("SelfPlayer"),
@@ -110,8 +111,8 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
     object->SetActive(true);
     NetworkAvatar::CoreAvatar& twin = *avatar->newNetworkAvatar;
     twin.IsStatic = false;
-    twin.OnReceiveNewAvatar = {object, &Remake};
-    if (animator) object->AddComponent<Legs>()->Follow(twin, *animator);
+    twin.OnReceiveNewAvatar = {object, &ReplaceAvatar};
+    if (animator) object->AddComponent<WalkAnimator>()->SetAvatar(twin, *animator);
     fitAnchors();
     return object;
 }

@@ -5,7 +5,7 @@
 #include "engine/ui/CanvasPart.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "engine/ui/widgets/Toggle.h"
-#include "session/common/ScreenWish.h"
+#include "session/common/ScreenSettings.h"
 
 namespace Hotfix {
 
@@ -13,25 +13,27 @@ using engine::ui::Toggle;
 
 namespace {
 
-// In the order of the numbers that the screen has for them.
+// Paths of the buttons in each row, in the order of the values in ScreenSettings's enums.
 constexpr std::array Views{"View/Hall", "View/Single"};
 constexpr std::array Sounds{"Sound/Original", "Sound/Headset", "Sound/Speaker"};
 constexpr std::array Sizes{"Size/High", "Size/Medium", "Size/Low"};
 
-Toggle& Button(const ScreenChoices& panel, const char* path) {
+Toggle& FindToggle(const ScreenChoices& panel, const char* path) {
     return *panel.Owner().Find(path)->GetComponent<Toggle>();
 }
 
 template <typename Value>
-Value ChosenOf(const ScreenChoices& panel, const auto& row) {
-    const auto on = std::ranges::find_if(row, [&](const char* path) { return Button(panel, path).IsOn(); });
+Value SelectedValue(const ScreenChoices& panel, const auto& row) {
+    const auto on =
+        std::ranges::find_if(row, [&](const char* path) { return FindToggle(panel, path).IsOn(); });
     return static_cast<Value>(on == row.end() ? 0 : on - row.begin());
 }
 
-/// All of the row: while it was hidden, its buttons weren't in their group, which would switch others off.
-void ShowChosen(const ScreenChoices& panel, const auto& row, auto chosen) {
+/// Selects the button with the index `chosen`. Sets all buttons of the row, because the toggle group doesn't
+/// do that for buttons that were hidden.
+void SelectToggle(const ScreenChoices& panel, const auto& row, auto chosen) {
     for (size_t i = 0; i < row.size(); ++i)
-        Button(panel, row[i]).SetIsOnWithoutNotify(i == static_cast<size_t>(chosen));
+        FindToggle(panel, row[i]).SetIsOnWithoutNotify(i == static_cast<size_t>(chosen));
 }
 
 }  // namespace
@@ -39,9 +41,9 @@ void ShowChosen(const ScreenChoices& panel, const auto& row, auto chosen) {
 void ScreenChoices::OnCreated() {
     const auto listen = [this](const auto& row) {
         for (const char* path : row) {
-            Button(*this, path).onValueChanged += {this, [this](bool on) {
-                                                       if (on) Choose();
-                                                   }};
+            FindToggle(*this, path).onValueChanged += {this, [this](bool on) {
+                                                           if (on) PostSettings();
+                                                       }};
         }
     };
     Owner().Find("Close")->GetComponent<engine::ui::Button>()->onClick +=
@@ -51,24 +53,24 @@ void ScreenChoices::OnCreated() {
     listen(Sizes);
 }
 
-void ScreenChoices::ShowWish() {
-    const auto chosen = std::make_shared<ScreenWish>();
-    engine::MessageBus::Get().Post(ScreenWish::Asked, chosen);
-    ShowChosen(*this, Views, chosen->view);
-    ShowChosen(*this, Sounds, chosen->sound);
-    ShowChosen(*this, Sizes, chosen->size);
-    const bool hasSizes = chosen->view == ScreenWish::View::SINGLE;
+void ScreenChoices::ShowSettings() {
+    const auto chosen = std::make_shared<ScreenSettings>();
+    engine::MessageBus::Get().Post(ScreenSettings::Asked, chosen);
+    SelectToggle(*this, Views, chosen->view);
+    SelectToggle(*this, Sounds, chosen->sound);
+    SelectToggle(*this, Sizes, chosen->size);
+    const bool hasSizes = chosen->view == ScreenSettings::View::SINGLE;
     engine::ui::CanvasGroup& sizes = *Owner().Find("Size")->GetComponent<engine::ui::CanvasGroup>();
     sizes.SetInteractable(hasSizes);
     sizes.SetAlpha(hasSizes ? 1 : 0.35f);
 }
 
-void ScreenChoices::Choose() {
-    const ScreenWish wish{ChosenOf<ScreenWish::View>(*this, Views),
-                          ChosenOf<ScreenWish::Sound>(*this, Sounds),
-                          ChosenOf<ScreenWish::Size>(*this, Sizes)};
-    engine::MessageBus::Get().Post(ScreenWish::Chosen, std::make_shared<ScreenWish>(wish));
-    ShowWish();
+void ScreenChoices::PostSettings() {
+    const ScreenSettings settings{SelectedValue<ScreenSettings::View>(*this, Views),
+                                  SelectedValue<ScreenSettings::Sound>(*this, Sounds),
+                                  SelectedValue<ScreenSettings::Size>(*this, Sizes)};
+    engine::MessageBus::Get().Post(ScreenSettings::Chosen, std::make_shared<ScreenSettings>(settings));
+    ShowSettings();
 }
 
 }  // namespace Hotfix

@@ -4,24 +4,25 @@
 
 namespace Hotfix {
 
-/// The panel on which somebody in a theatre chooses the view, the sound and the size of what the screen
-/// shows.
+/// The panel where the user chooses view, sound and resolution for the screen of a theatre.
 class ScreenChoices : public engine::Component {
 public:
     void OnCreated() override;
-    void OnEnabled() override { ShowWish(); }
-    /// What was chosen may turn out to be none that can be played.
-    void OnFrame() override { ShowWish(); }
-    /// On the way to another space the bar goes, and must not bring them back at the next visit.
+    void OnEnabled() override { ShowSettings(); }
+    /// Updates the buttons in every frame: if a film can't be played, the screen goes back to the last
+    /// settings that worked.
+    void OnFrame() override { ShowSettings(); }
+    /// If the user has gone to another space, closes the panel. Otherwise, it would reappear on the next
+    /// visit to a theatre, together with the theatre's buttons.
     void OnDisabled() override {
-        if (GetComponent<SidePanel>()->IsLeftBehind()) Owner().SetActive(false);
+        if (GetComponent<SidePanel>()->HasSpaceChanged()) Owner().SetActive(false);
     }
 
     BOOST_DESCRIBE_CLASS(ScreenChoices, (engine::Component), (), (), ())
 
 private:
-    void ShowWish();
-    void Choose();
+    void ShowSettings();
+    void PostSettings();
 };
 
 }  // namespace Hotfix

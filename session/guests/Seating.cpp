@@ -9,8 +9,8 @@ namespace Hotfix {
 
 using engine::SceneObject;
 
-std::vector<SceneObject*> Seating::Follow(SeatsPool& pool, const std::vector<Guest>& guests) {
-    // Whoever moves on leaves the old seat first.
+std::vector<SceneObject*> Seating::Update(SeatsPool& pool, const std::vector<Guest>& guests) {
+    // First free the seats of players who have left or changed their seat.
     std::erase_if(m_taken, [&](const auto& taken) {
         const bool stays = taken.second && std::ranges::any_of(guests, [&](const Guest& guest) {
                                return guest.seat == taken.first && taken.second == guest.avatar;
@@ -21,9 +21,10 @@ std::vector<SceneObject*> Seating::Follow(SeatsPool& pool, const std::vector<Gue
     std::vector<SceneObject*> seated;
     for (const Guest& guest : guests) {
         if (guest.seat < 1 || guest.seat > pool.SeatCount() || m_taken.contains(guest.seat)) continue;
-        // The own player sits there.
+        // Skip the seat of the local player.
         if (pool.StatusOf(SeatNumber(guest.seat)) == SeatStatus::RealPerson) continue;
-        // Who sat far away was hidden.
+        // Show the avatar. It may still be hidden, because pictures of spectators replace avatars on distant
+        // seats.
         guest.avatar->SetActive(true);
         pool.UserAdd(guest.avatar, SeatNumber(guest.seat));
         m_taken[guest.seat] = guest.avatar;
@@ -32,11 +33,12 @@ std::vector<SceneObject*> Seating::Follow(SeatsPool& pool, const std::vector<Gue
     return seated;
 }
 
-bool AudienceIsComplete() {
-    // What the world speaks of is hidden until it does.
+bool IsAudienceComplete() {
+    // Find inactive objects too: networked objects are hidden until the server reports them.
     const engine::Scenes& scenes = engine::Scenes::Get();
     const auto pool = scenes.FindFirst<SeatsPool>(true);
-    // Who found no seat stands before the first row, and sees nobody around.
+    // Don't wait for an empty pool. SeatsPool only creates seats when the local player gets one. If the
+    // theatre was full, the user stands in front of the first row, and the pool stays empty.
     if (pool && pool->SeatCount() > 0 && !pool->InitComplete) return false;
     const auto stands = scenes.FindFirst<RenderParticlesManager>(true);
     if (stands && !stands->Filled()) return false;

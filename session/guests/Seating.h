@@ -7,23 +7,25 @@
 
 namespace Hotfix {
 
-/// Where users sit in a theatre: takes others to their seats, and frees the seats of those who have gone.
+/// Puts the avatars of other players on their seats in a theatre, and frees seats when players leave.
 class Seating {
 public:
-    /// Somebody's avatar, and the seat as the world counts: from 1.
+    /// Another player's avatar, and the number of their seat. The server counts seats from 1.
     struct Guest {
         int32_t seat = 0;
         engine::SceneObject* avatar = nullptr;
     };
 
-    /// These are there now. Answers who has just sat down. A seat that is taken already stays as it is.
-    std::vector<engine::SceneObject*> Follow(SeatsPool& pool, const std::vector<Guest>& guests);
+    /// Updates the seats. `guests` are all other players who have a seat now. Returns the avatars that have
+    /// just sat down. If a seat is already taken, the player on it stays there.
+    std::vector<engine::SceneObject*> Update(SeatsPool& pool, const std::vector<Guest>& guests);
 
 private:
     std::map<int32_t, engine::Ref<engine::SceneObject>> m_taken;
 };
 
-/// Of the present space's audience, whoever should be there from the start can be seen.
-bool AudienceIsComplete();
+/// Returns whether all spectators who should be there from the start are visible in the current space. Also
+/// returns true if the space has no audience.
+bool IsAudienceComplete();
 
 }  // namespace Hotfix

@@ -20,7 +20,7 @@ engine::Maybe<T> Find() {
     return engine::Scenes::Get().FindFirst<T>();
 }
 
-void Wire(SceneObject& bar) {
+void ConnectButtons(SceneObject& bar) {
     const auto press = [&bar](const char* button, auto action) {
         bar.Find(button)->GetComponent<engine::ui::Button>()->onClick += {&bar, std::move(action)};
     };
@@ -28,7 +28,7 @@ void Wire(SceneObject& bar) {
         if (const auto usher = Find<Usher>()) usher->Clap();
     });
     press("Buttons/Leave", [] {
-        if (const auto exit = Find<SpaceSign>()) exit->Go();
+        if (const auto exit = Find<SpaceSign>()) exit->EnterSpace();
     });
     SceneObject& choices = *bar.Find("Choices");
     press("Buttons/Picture", [&choices] { choices.SetActive(!choices.Active()); });
@@ -42,11 +42,12 @@ void Theatre::OnCreated() {
         if (seats) seats->Owner().GetOrAddComponent<Usher>();
     };
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
-        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) m_bar.Leave();
+        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) m_bar.Hide();
     };
     engine::MessageBus::Get().Subscribe(Topics::CoreEvent, {this, arrived}, true);
     engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, left}, true);
-    m_bar.Begin(*this, "UI/TheatreBar.prefab", &Wire, [] { return static_cast<bool>(Find<Usher>()); });
+    m_bar.Init(*this, "UI/TheatreBar.prefab", &ConnectButtons,
+               [] { return static_cast<bool>(Find<Usher>()); });
 }
 
 }  // namespace Hotfix

@@ -4,8 +4,8 @@
 
 namespace Hotfix {
 
-/// Sends an Usher wherever a space has seats for its guests, and gives those who sit there buttons: to clap,
-/// to leave, and to choose what the screen shows.
+/// Adds an Usher to every space with seats. In such a space, also shows buttons with which the user can clap,
+/// leave, and choose what the screen shows.
 class Theatre : public engine::Component {
 public:
     void OnCreated() override;

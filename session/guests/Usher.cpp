@@ -18,9 +18,9 @@
 #include "session/Controls.h"
 #include "session/boards/Tap.h"
 #include "session/common/FindInScene.h"
+#include "session/figure/CharacterTag.h"
 #include "session/figure/Figure.h"
-#include "session/figure/Legs.h"
-#include "session/figure/Names.h"
+#include "session/figure/WalkAnimator.h"
 #include "session/social/FriendMark.h"
 
 namespace Hotfix {
@@ -35,54 +35,57 @@ namespace {
 
 constexpr auto ClapCommand = "#clap", Hands = "Sounds/Theatre/Clap.wav";
 constexpr auto SittingClip = "sit_down_2", ClappingClip = "clap";
-/// Seconds that one person claps.
+/// How long a player claps, in seconds.
 constexpr double ClapLasts = 2.4;
-/// Metres: how much lower the eyes of somebody who sits are, and how far the feet stand before the chair's
-/// middle.
+/// Distances in metres. `Lower`: how much lower the eyes are when a player sits. `FeetAhead`: how far the
+/// feet are in front of the middle of the chair.
 constexpr float Lower = 0.36f, FeetAhead = 0.34f;
-/// Metres: as high as somebody who sits, and as wide for fingers and for all else.
-constexpr float SittingHeight = 1.4f, HalfWidth = 0.3f, Slim = 0.2f;
-/// Metres: whoever sits beside the user is to be seen whole.
+/// Size of a sitting player's colliders, in metres. `TapRadius`: radius of the collider for taps.
+/// `BodyRadius`: radius of all other colliders.
+constexpr float SittingHeight = 1.4f, TapRadius = 0.3f, BodyRadius = 0.2f;
+/// The camera's near plane while the user sits, in metres. Small enough not to cut off other players beside
+/// them.
 constexpr float Nearest = 0.1f;
 
 constexpr Vector3 Chest{0, 1, 0.3f};
 
-void Play(SceneObject& avatar, const char* clip) {
-    if (const auto figure = avatar.GetComponent<Figure>()) figure->Start(clip);
+void PlayAnimation(SceneObject& avatar, const char* clip) {
+    if (const auto figure = avatar.GetComponent<Figure>()) figure->StartAnimation(clip);
 }
 
-/// The pool leans people back and lifts them, for which the audience's figures are made. Real people's bodies
-/// stand on the floor and sit upright.
+/// Corrects the pose that the SeatsPool has given to a player's avatar. The pool leans figures back and lifts
+/// them, which fits only its own figures. A player's figure has to sit upright, with its feet on the floor.
 void SitDown(SceneObject& avatar, const SeatsPool& pool) {
     engine::Transform& body = avatar.Transform();
-    const Vector3 ahead = body.Forward().Level().Normalised();
+    const Vector3 ahead = body.Forward().Horizontal().Normalised();
     body.SetPositionAndRotation(body.Position() - pool.PlayerOffset + ahead * FeetAhead,
                                 engine::Quaternion::LookRotation(ahead));
-    // They would have it stand again.
-    if (const auto legs = avatar.GetComponent<Legs>()) legs->SetEnabled(false);
+    // Disable the components that would make the figure stand up again.
+    if (const auto animator = avatar.GetComponent<WalkAnimator>()) animator->SetEnabled(false);
     if (const auto bend = avatar.GetComponent<BodyIK>()) bend->SetEnabled(false);
-    // It would hang between them and the next seat.
+    // Hide the friend mark, which would hang between this player and the next seat.
     if (const auto mark = avatar.GetComponent<FriendMark>()) mark->SetEnabled(false);
-    Play(avatar, SittingClip);
+    PlayAnimation(avatar, SittingClip);
     const auto figure = avatar.GetComponent<Figure>();
-    const auto names = avatar.GetComponent<Names>();
-    if (!figure || !names) return;
-    const auto lowerName = [figure = engine::Ref(&*figure), names = engine::Ref(&*names)] {
-        names->PlaceAt(figure->HeadHeight() + 0.08f, FeetAhead);
+    const auto tag = avatar.GetComponent<CharacterTag>();
+    if (!figure || !tag) return;
+    const auto lowerName = [figure = engine::Ref(&*figure), tag = engine::Ref(&*tag)] {
+        tag->PlaceAt(figure->HeadHeight() + 0.08f, FeetAhead);
     };
     lowerName();
     figure->OnDressed += {&avatar, lowerName};
 }
 
-/// An unseen body that went on standing would take what is meant for things behind it.
-engine::Task<> LowerBodies(engine::Ref<SceneObject> avatar) {
-    // One of them comes with the avatar's first frame.
+/// Lowers the colliders of a sitting player. Otherwise these invisible colliders would still be as high as a
+/// standing player, and take taps that are meant for things behind them.
+engine::Task<> LowerColliders(engine::Ref<SceneObject> avatar) {
+    // One of the colliders is only created in the avatar's first frame.
     co_await engine::NextFrame();
     if (!avatar) co_return;
     const Vector3 middle = avatar->Transform().PointToWorld({0, SittingHeight / 2, -FeetAhead});
     for (engine::CapsuleCollider* body : avatar->GetComponentsBelow<engine::CapsuleCollider>())
-        body->SetCapsule(body->Transform().PointToLocal(middle), body->GetComponent<Tap>() ? HalfWidth : Slim,
-                         SittingHeight);
+        body->SetCapsule(body->Transform().PointToLocal(middle),
+                         body->GetComponent<Tap>() ? TapRadius : BodyRadius, SittingHeight);
 }
 
 }  // namespace
@@ -90,21 +93,21 @@ engine::Task<> LowerBodies(engine::Ref<SceneObject> avatar) {
 void Usher::OnCreated() {
     m_pool = GetComponent<SeatsPool>();
     m_view = FindInScene("Camera").Get();
-    StartTask(Follow());
+    StartTask(KeepSeated());
 }
 
 void Usher::OnDestroyed() {
-    // It has gone along with the user's camera, which stays.
+    // Destroy `m_view` here: it's attached to the user's camera, which isn't destroyed with the scene.
     if (m_view && m_ownSeat != 0) m_view->Destroy();
     if (m_camera) m_camera->nearPlane = m_nearPlane;
     if (m_ownSeat != 0) engine::MessageBus::Get().Post(PlayerControlMessages::SwitchThirdPersonCamera);
 }
 
-engine::Task<> Usher::Follow() {
+engine::Task<> Usher::KeepSeated() {
     constexpr double Interval = 0.25;
     for (;;) {
-        engine::Guarded("The own seat", [this] { TakeOwnSeat(); });
-        engine::Guarded("Others' seats", [this] { SeatOthers(); });
+        engine::CatchAndLog("Can't seat the local player", [this] { TakeOwnSeat(); });
+        engine::CatchAndLog("Can't seat other players", [this] { SeatOthers(); });
         co_await engine::Seconds(Interval);
     }
 }
@@ -117,20 +120,20 @@ void Usher::TakeOwnSeat() {
     SceneObject& rig = Player::Instance()->Owner();
     m_pool->PlayerLogin(SeatNumber(static_cast<int32_t>(seat)), &rig);
     if (m_pool->SeatCount() == 0) return;
-    const Vector3 place = rig.Transform().Position();
+    const Vector3 position = rig.Transform().Position();
     if (const auto stage = FindInScene("Stage")) {
-        const Vector3 ahead = (stage->Transform().Position() - place).Level().Normalised();
+        const Vector3 ahead = (stage->Transform().Position() - position).Horizontal().Normalised();
         rig.Transform().SetForward(ahead);
-        // Wherever the user's head is turned: the stage is before it.
+        // In a headset, turn the rig so that the stage is in front of the user, wherever they are looking.
         const auto head = Player::Instance()->hmdTransform();
         if (App::IsVR() && head)
             rig.Transform().SetForward(
-                engine::Quaternion::FromTo(head->Forward().Level().Normalised(), ahead) * ahead);
+                engine::Quaternion::FromTo(head->Forward().Horizontal().Normalised(), ahead) * ahead);
     }
-    // A headset is as high as its user holds the head.
-    if (!App::IsVR()) rig.Transform().SetPosition(place - Vector3::Up() * Lower);
+    // Lower the view, but not in a headset: there, it's always as high as the user's head.
+    if (!App::IsVR()) rig.Transform().SetPosition(position - Vector3::Up() * Lower);
 
-    if (const auto controls = engine::Scenes::Get().FindFirst<Controls>()) controls->TakeAway();
+    if (const auto controls = engine::Scenes::Get().FindFirst<Controls>()) controls->Disable();
     engine::MessageBus::Get().Post(PlayerControlMessages::SwitchFakeFirstPersonCamera);
     engine::Transform* eyes = Player::Instance()->hmdTransform().Get();
     if (const auto view = rig.GetComponent<PlayerThirdCamera>(); view && view->thirdCamera) {
@@ -153,22 +156,23 @@ void Usher::SeatOthers() {
         if (player->Avatar && player->nSitNO.value_or(0) > 0)
             guests.push_back({static_cast<int32_t>(*player->nSitNO), &player->Avatar->Owner()});
     }
-    for (SceneObject* avatar : m_seating.Follow(*m_pool, guests)) {
+    for (SceneObject* avatar : m_seating.Update(*m_pool, guests)) {
         SitDown(*avatar, *m_pool);
-        StartTask(LowerBodies(avatar));
+        StartTask(LowerColliders(avatar));
         avatar->GetComponent<NetworkAvatar>()->OnReceiveInteractionUpd = {
             this, [this, avatar](const std::string& command) {
-                if (command == ClapCommand) StartTask(ClapAt(avatar));
+                if (command == ClapCommand) StartTask(ShowClapping(avatar));
             }};
     }
 }
 
-// --- Hands
+// --- Clapping
 
-/// Sounds from before somebody's chest, as loud as the user likes. The hands go with `owner` if not sooner.
-engine::Task<> Usher::SoundHands(engine::Ref<SceneObject> owner, Vector3 place) {
+/// Plays the sound of clapping hands at `position`, as loud as the user wants effects to be. The sound ends
+/// early if `owner` is destroyed.
+engine::Task<> Usher::PlayClapSound(engine::Ref<SceneObject> owner, Vector3 position) {
     const engine::Ref<SceneObject> hands = SceneObject::Create("Hands", owner.Get());
-    hands->Transform().SetPosition(place);
+    hands->Transform().SetPosition(position);
     const auto sound = hands->AddComponent<engine::AudioSource>();
     sound->nearDistance = 2;
     using namespace Telvo::VR::Vask::Global;
@@ -182,17 +186,17 @@ void Usher::Clap() {
     const double now = engine::Now();
     if (now < m_clapsUntil) return;
     m_clapsUntil = now + ClapLasts;
-    StartTask(SoundHands(&Owner(), Player::Instance()->Transform().PointToWorld(Chest)));
+    StartTask(PlayClapSound(&Owner(), Player::Instance()->Transform().PointToWorld(Chest)));
     const auto& me = GlobalData::Instance().Me;
     constexpr int32_t Object = 0;
     if (me) NetworkManager::Instance()->SendInteractionRequest(me->NetworkId, ClapCommand, Object, nullptr);
 }
 
-engine::Task<> Usher::ClapAt(engine::Ref<SceneObject> avatar) {
+engine::Task<> Usher::ShowClapping(engine::Ref<SceneObject> avatar) {
     if (avatar->Find("Hands")) co_return;
-    Play(*avatar, ClappingClip);
-    co_await SoundHands(avatar, avatar->Transform().PointToWorld(Chest));
-    if (avatar) Play(*avatar, SittingClip);
+    PlayAnimation(*avatar, ClappingClip);
+    co_await PlayClapSound(avatar, avatar->Transform().PointToWorld(Chest));
+    if (avatar) PlayAnimation(*avatar, SittingClip);
 }
 
 }  // namespace Hotfix

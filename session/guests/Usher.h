@@ -5,11 +5,11 @@
 
 namespace Hotfix {
 
-/// Has everybody sit where the world says, the user among them, and lets them clap. Stands beside a theatre's
-/// seats and goes with its scene.
+/// Puts all players in a theatre on the seats that the server has given them, including the local player.
+/// Also lets them clap. This component is on the object with the SeatsPool, and is destroyed with the scene.
 class Usher : public engine::Component {
 public:
-    /// The user claps, and others near see and hear it.
+    /// Makes the local player clap. Players nearby see and hear it.
     void Clap();
 
     void OnCreated() override;
@@ -18,22 +18,24 @@ public:
     BOOST_DESCRIBE_CLASS(Usher, (engine::Component), (), (), ())
 
 private:
-    engine::Task<> Follow();
+    engine::Task<> KeepSeated();
     void TakeOwnSeat();
     void SeatOthers();
-    engine::Task<> ClapAt(engine::Ref<engine::SceneObject> avatar);
-    engine::Task<> SoundHands(engine::Ref<engine::SceneObject> owner, engine::Vector3 place);
+    engine::Task<> ShowClapping(engine::Ref<engine::SceneObject> avatar);
+    engine::Task<> PlayClapSound(engine::Ref<engine::SceneObject> owner, engine::Vector3 position);
 
     engine::Ref<SeatsPool> m_pool;
-    /// Follows the user's eyes, for the crowds that turn to it.
+    /// The scene's object "Camera", which moves with the user's eyes. The spectators in the stands turn
+    /// towards it.
     engine::Ref<engine::SceneObject> m_view;
-    /// On phones and desktops, with what was too near for it before.
+    /// `m_camera`: the third-person camera; null in a headset. `m_nearPlane`: its near plane before the user
+    /// sat down.
     engine::Ref<engine::Camera> m_camera;
     float m_nearPlane = 0;
     Seating m_seating;
-    /// As the world counts; 0 without one.
+    /// The number of the local player's seat, counted from 1; 0 if there is none.
     int64_t m_ownSeat = 0;
-    /// Game time.
+    /// When the local player stops clapping, in seconds of game time.
     double m_clapsUntil = 0;
 };
 

@@ -24,19 +24,20 @@ namespace {
 
 using Variables = Telvo::VR::Vask::NetworkObject::CoreObject::VarPoolRecord;
 
-float NumberOf(const JsonData& json) {
+float ReadNumber(const JsonData& json) {
     constexpr double Largest = 1e5;
     const double number = json.AsDouble();
-    if (!(std::abs(number) <= Largest)) throw engine::JsonError("a number is out of bounds");
+    if (!(std::abs(number) <= Largest)) throw engine::JsonError("a number is out of range");
     return static_cast<float>(number);
 }
 
-Vector3 PositionOf(const JsonData& json) {
-    return {NumberOf(json.At(0)), NumberOf(json.At(1)), NumberOf(json.At(2))};
+Vector3 ReadPosition(const JsonData& json) {
+    return {ReadNumber(json.At(0)), ReadNumber(json.At(1)), ReadNumber(json.At(2))};
 }
 
-std::string ReadSaying(const JsonData& json) {
-    /// Characters that can be read in a quarter of a minute, and don't cover the picture.
+std::string ReadTip(const JsonData& json) {
+    // Maximum length of a sentence, in characters. The user can read that much within 15 seconds, and it
+    // doesn't cover too much of the view.
     constexpr size_t Longest = 88;
     std::u32string text = engine::ToCodePoints(json.AsText());
     std::ranges::replace(text, U'\n', U' ');
@@ -44,17 +45,18 @@ std::string ReadSaying(const JsonData& json) {
     return engine::ToUtf8(text);
 }
 
-/// Takes over what a variable lists, if it's there. Damaged entries are left out.
+/// Replaces `entries` with the list in the variable `name`, which is JSON. `read` converts each entry. Skips
+/// damaged entries. Changes nothing if the variable doesn't exist or isn't valid JSON.
 template <typename Entry>
-void Learn(const Variables& variables, const char* name, std::vector<Entry>& entries,
-           Entry (*read)(const JsonData&)) {
+void ReadList(const Variables& variables, const char* name, std::vector<Entry>& entries,
+              Entry (*read)(const JsonData&)) {
     const auto* text = std::get_if<std::string>(&variables->GetVar(name));
     if (!text) return;
-    engine::Guarded(name, [&] {
+    engine::CatchAndLog(name, [&] {
         const auto json = JsonData::Parse(*text);
         entries.clear();
         for (const JsonData& entry : json.Elements())
-            engine::Guarded(name, [&] { entries.push_back(read(entry)); });
+            engine::CatchAndLog(name, [&] { entries.push_back(read(entry)); });
     });
 }
 
@@ -66,30 +68,31 @@ void TownGuide::OnCreated() {
     m_self->OnApplyTransform = {this, [this](Vector3 position, Quaternion rotation) {
                                     m_goal = {position, rotation.EulerAngles().y};
                                 }};
-    // Only then does the hook count.
+    // Call this again after setting OnApplyTransform, or that hook has no effect.
     m_self->InitNewNetworkObject();
     m_self->OnReceiveVarPool += {this, [this](const Variables& variables, uint64_t) {
-                                     Learn(variables, "usr.guide.walk", m_places, &ReadPlace);
-                                     Learn(variables, "usr.guide.tips", m_tips, &ReadSaying);
+                                     ReadList(variables, "usr.guide.walk", m_places, &ReadPlace);
+                                     ReadList(variables, "usr.guide.tips", m_tips, &ReadTip);
                                  }};
-    Hotfix::MakeTappable(Owner()).onTap += {this, &TownGuide::Answer};
-    engine::ui::OnBeforeCanvases() += {this, &TownGuide::PlaceWords};
+    Hotfix::MakeTappable(Owner()).onTap += {this, &TownGuide::ShowNextTip};
+    engine::ui::OnBeforeCanvases() += {this, &TownGuide::PlaceSpeechText};
 }
 
 TownGuide::Place TownGuide::ReadPlace(const JsonData& json) {
-    return {PositionOf(json.At("position")), NumberOf(json.At("turn"))};
+    return {ReadPosition(json.At("position")), ReadNumber(json.At("turn"))};
 }
 
 void TownGuide::OnFrame() {
     Walk();
-    if (m_self->Twin()->IsOwner()) GoOn();
+    if (m_self->Twin()->IsOwner()) GoToNextPlace();
     if (m_words->Active() && engine::Now() > m_speaksUntil) m_words->SetActive(false);
 }
 
-// --- His way
+// --- Walking
 
-/// On to the place after the nearest one: whoever leads him from now on needs to know no more.
-void TownGuide::GoOn() {
+/// When the guide has rested, sends him to the next place: in `m_places`, the one after the place that is
+/// nearest to him. So a client that takes over the guide doesn't have to know where he has been.
+void TownGuide::GoToNextPlace() {
     constexpr double Rest = 7;
     if (m_walks) m_restsUntil = std::max(m_restsUntil, engine::Now() + Rest);
     if (m_places.empty() || engine::Now() < m_restsUntil) return;
@@ -102,7 +105,8 @@ void TownGuide::GoOn() {
 }
 
 void TownGuide::Walk() {
-    /// Metres a second: his pace, and the one that the clip was made for.
+    // Speeds in metres per second. `Pace`: the guide's walking speed. `ClipPace`: the speed for which the
+    // animation was made.
     constexpr float Pace = 1.3f, ClipPace = 2;
     constexpr float DegreesPerSecond = 260, Farthest = 30;
     const float seconds = engine::FrameTime();
@@ -116,18 +120,18 @@ void TownGuide::Walk() {
                 most = DegreesPerSecond * seconds;
     Transform().SetEuler({0, now + std::clamp(turn, -most, most), 0});
 
-    // He is dressed a moment after he has come.
+    // The guide's body is created a moment later than his object.
     if (!m_body) m_body = Owner().GetComponentBelow<engine::Animator>();
-    if (!m_body || m_steps == m_walks) return;
-    m_steps = m_walks;
+    if (!m_body || m_showsWalk == m_walks) return;
+    m_showsWalk = m_walks;
     m_body->speed = m_walks ? Pace / ClipPace : 1;
     m_body->CrossFade(m_walks ? "walk" : "idle", 0.25f);
 }
 
-// --- His words
+// --- Speaking
 
-void TownGuide::Answer() {
-    /// Seconds: for a look, and for each character.
+void TownGuide::ShowNextTip() {
+    // How long the guide's words are visible, in seconds: `Look` plus `Reads` for each character.
     constexpr double Look = 2.5, Reads = 0.14;
     if (m_tips.empty()) return;
     const std::string& text = m_tips[m_nextTip++ % m_tips.size()];
@@ -135,38 +139,39 @@ void TownGuide::Answer() {
     m_words->SetActive(true);
     m_speaksUntil = engine::Now() + Look + Reads * static_cast<double>(engine::ToCodePoints(text).size());
     m_restsUntil = m_speaksUntil;
-    if (m_self->Twin()->IsOwner()) return Attend();
+    if (m_self->Twin()->IsOwner()) return FaceUser();
     m_self->SetOwner([self = engine::Ref(this)](auto code, const auto&) {
-        if (self && code == decltype(code){}) self->Attend();
+        if (self && code == decltype(code){}) self->FaceUser();
     });
 }
 
-void TownGuide::Attend() {
+void TownGuide::FaceUser() {
     const auto& me = GlobalData::Instance().Me;
     const Vector3 here = Transform().Position(),
                   way = me && me->Avatar ? me->Avatar->Transform().Position() - here : Transform().Forward();
-    m_self->SetPositionAndRotation(here, Quaternion::LookRotation(way.Level()), true);
+    m_self->SetPositionAndRotation(here, Quaternion::LookRotation(way.Horizontal()), true);
 }
 
-/// Over his name, and as large on the screen; but before all that stands between him and the user, and not
-/// beyond the picture's sides.
-void TownGuide::PlaceWords() {
+/// Places the guide's words above his name, in a similar size, and keeps them within the left and right edges
+/// of the screen. Objects between him and the user don't hide the words.
+void TownGuide::PlaceSpeechText() {
     constexpr float Head = 1.95f, NameHeight = 62, HalfWidth = 350, Lines = 720, FontSize = 32, Front = 1.5f;
-    /// Of the text, in lines of the screen: near, where he is four metres away, and far.
+    // Font size on a screen that is 720 pixels high: `Largest` if the guide is up to `Near` metres away. If
+    // he is farther away, the text gets smaller, down to `Smallest`.
     constexpr float Largest = 22, Smallest = 17, Near = 4;
     const auto camera = engine::Camera::Main();
     if (!camera || !m_words->Active()) return;
     const engine::Transform& eye = camera->Transform();
     const engine::Matrix lens = camera->Projection();
-    Vector3 place = eye.PointToLocal(Transform().Position() + Vector3{0, Head, 0});
-    const float depth = std::max(place.z, 0.1f), front = std::min(depth, Front),
+    Vector3 position = eye.PointToLocal(Transform().Position() + Vector3{0, Head, 0});
+    const float depth = std::max(position.z, 0.1f), front = std::min(depth, Front),
                 pixels = std::clamp(Largest * Near / depth, Smallest, Largest),
                 size = pixels / FontSize * 2 * front / (Lines * lens.m[5]),
                 side = std::max(front / lens.m[0] - HalfWidth * size, 0.0f);
-    place = place * (front / depth);
-    place.x = std::clamp(place.x, -side, side);
-    place.y += NameHeight * size;
-    m_words->Transform().SetPositionAndRotation(eye.PointToWorld(place), eye.Rotation());
+    position = position * (front / depth);
+    position.x = std::clamp(position.x, -side, side);
+    position.y += NameHeight * size;
+    m_words->Transform().SetPositionAndRotation(eye.PointToWorld(position), eye.Rotation());
     m_words->Transform().SetLocalScale(Vector3::One() * size);
 }
 

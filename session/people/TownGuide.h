@@ -7,11 +7,12 @@
 
 namespace Square {
 
-/// Shows visitors around: goes from place to place and rests there, and tells whoever taps him something
-/// about the town. Where he goes and what he says are his variables in the world.
+/// An NPC who shows visitors around the town. He walks from place to place and rests there. If a user taps
+/// him, he tells them something about the town. The places and his sentences come from the server, as
+/// variables of his object.
 ///
-/// One visitor's client leads him, and all others see him walk. Whoever taps him takes him over, so that he
-/// stops and turns to them.
+/// The client of one visitor moves him, and all others see him walk. When a user taps him, their client takes
+/// over, so that he can stop and turn to them.
 class TownGuide final : public Telvo::VR::Vask::XRBehaviour {
 public:
     void OnCreated() override;
@@ -24,18 +25,18 @@ private:
 
     struct Place {
         engine::Vector3 position;
-        /// Where he looks there, in degrees.
+        /// The direction in which the guide looks while he stands at this place, in degrees.
         float turn;
     };
 
     static Place ReadPlace(const engine::JsonData& json);
-    void GoOn();
+    void GoToNextPlace();
     void Walk();
 
-    void Answer();
-    /// Stops, and looks at the user.
-    void Attend();
-    void PlaceWords();
+    void ShowNextTip();
+    /// Makes the guide stop and look at the user.
+    void FaceUser();
+    void PlaceSpeechText();
 
     engine::Ref<NetworkObject> m_self;
     engine::Ref<engine::Animator> m_body;
@@ -43,11 +44,12 @@ private:
     std::vector<Place> m_places;
     std::vector<std::string> m_tips;
     size_t m_nextTip = 0;
-    /// Where the world says that he stands; he may still be on his way there.
+    /// Where the guide stands according to the server. On the screen, he may still be on his way there.
     Place m_goal{};
-    /// He is under way, and his body shows it.
-    bool m_walks = false, m_steps = false;
-    /// Until then he stays where he is, and his words can be read.
+    /// `m_walks`: whether the guide is walking. `m_showsWalk`: whether his body shows the walking animation.
+    bool m_walks = false, m_showsWalk = false;
+    /// `m_restsUntil`: when the guide may walk on. `m_speaksUntil`: when his words disappear. Both in seconds
+    /// of game time.
     double m_restsUntil = 0, m_speaksUntil = 0;
 };
 

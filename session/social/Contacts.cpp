@@ -9,7 +9,7 @@
 #include "client/protocol/world_protocal_define.pb.h"
 #include "client/ui/Utils.h"
 #include "client/world/protocol/IFriendService.h"
-#include "session/social/Plain.h"
+#include "session/social/PlainText.h"
 
 namespace Hotfix {
 
@@ -20,22 +20,24 @@ using World::Protocol::IFriendService;
 
 namespace {
 
-/// In the server's words, in the order of Openness.
-constexpr std::string_view OpennessNames[] = {"verify", "no_verify", "refuse"};
+/// The server's names for the values of FriendPolicy, in the same order.
+constexpr std::string_view FriendPolicyNames[] = {"verify", "no_verify", "refuse"};
 
 std::shared_ptr<IFriendService> FriendService() {
     return Telvo::APPFramework::ServiceManager::Get<IFriendService>();
 }
 
-const std::string& NameOf(const Records::FriendInfo& known) {
+const std::string& DisplayName(const Records::FriendInfo& known) {
     return known.Note.empty() ? known.UserName : known.Note;
 }
 
-/// The records of a cache, which `known` has from here on. Tells of those who are new since the last time.
+/// Returns the records in `cache`, and sets `known` to the ids of their players. Shows `toast` with the names
+/// of the players who weren't in `known` before. If the space doesn't show friends, returns no records and
+/// shows no toast.
 template <typename Record, typename Name>
-std::vector<std::shared_ptr<Record>> Take(const engine::OrderedMap<uint64_t, std::shared_ptr<Record>>& cache,
-                                          std::optional<std::set<uint64_t>>& known, const char* toast,
-                                          Name nameOf) {
+std::vector<std::shared_ptr<Record>> CopyRecords(
+    const engine::OrderedMap<uint64_t, std::shared_ptr<Record>>& cache,
+    std::optional<std::set<uint64_t>>& known, const char* toast, Name nameOf) {
     std::set<uint64_t> roles;
     std::vector<std::string> fresh;
     std::vector<std::shared_ptr<Record>> records;
@@ -45,14 +47,14 @@ std::vector<std::shared_ptr<Record>> Take(const engine::OrderedMap<uint64_t, std
         if (known && !known->contains(role)) fresh.push_back(nameOf(*record));
     }
     known = std::move(roles);
-    if (!Contacts::AreOffered()) return {};
-    if (!fresh.empty()) Utils::ShowTips(toast, ForToast(fresh));
+    if (!Contacts::AreShownInSpace()) return {};
+    if (!fresh.empty()) Utils::ShowTips(toast, ToastText(fresh));
     return records;
 }
 
 }  // namespace
 
-bool Contacts::AreOffered() {
+bool Contacts::AreShownInSpace() {
     const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
     return !space || space->friend_.show;
 }
@@ -61,11 +63,11 @@ void Contacts::OnCreated() {
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent,
                                         {this, &Contacts::OnCoreEvent}, true);
     const auto service = FriendService();
-    service->FriendListChangedEvent() += {this, [this](const auto&) { TakeFriends(); }};
-    service->FriendRequestListChangedEvent() += {this, [this](const auto&) { TakeRequests(); }};
+    service->FriendListChangedEvent() += {this, [this](const auto&) { UpdateFriends(); }};
+    service->FriendRequestListChangedEvent() += {this, [this](const auto&) { UpdateRequests(); }};
     service->FriendRequestAnsweredEvent() += {this, [this](const auto& answer) { OnAnswered(*answer); }};
-    service->FriendOnLineOrOffLineEvent() += {this, [this](const auto&) { Sort(); }};
-    service->FriendRoleNameChangedEvent() += {this, [this](const auto&) { Sort(); }};
+    service->FriendOnLineOrOffLineEvent() += {this, [this](const auto&) { SortAndNotify(); }};
+    service->FriendRoleNameChangedEvent() += {this, [this](const auto&) { SortAndNotify(); }};
 }
 
 void Contacts::OnDestroyed() {
@@ -73,103 +75,112 @@ void Contacts::OnDestroyed() {
     onChanged.Raise();
 }
 
-// ---- The session
+// ---- Login and connection
 
 void Contacts::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     const auto* reason = event->data.Get<std::string>();
-    // Until this device is back, another one may choose anew. What was chosen on the way back isn't sent yet.
+    // After a lost connection or a sign-in elsewhere, another device may set a newer value than
+    // m_friendPolicy. Exception: before the user is in a space (`m_isIn` is false), FetchLists() has yet to
+    // send m_friendPolicy, which then replaces any other value.
     if ((m_isIn && event->type == CoreEventType::Reconnecting) || (reason && *reason == "ReplaceLogout"))
         m_isNewest = false;
     if (event->type == CoreEventType::EnterWorldSpaceSuccessed) {
-        if (!std::exchange(m_isIn, true)) return Begin();
-        // The next space may have none, or some again.
-        TakeFriends();
-        TakeRequests();
+        if (!std::exchange(m_isIn, true)) return FetchLists();
+        // Some spaces don't show friends, so the lists may change with the space.
+        UpdateFriends();
+        UpdateRequests();
     } else if (event->type == CoreEventType::ReconnectSussess) {
         if (!m_isIn) return;
-        // The world tells friends and requests by itself.
-        AskForSent();
+        // After a reconnect, the server sends the lists of friends and received requests by itself. So only
+        // request the rest.
+        FetchSentRequests();
         if (m_hasChosen)
-            SetOpenness(m_openness);
-        else if (!m_knowsOpenness)
-            AskForOpenness();
+            SetFriendPolicy(m_friendPolicy);
+        else if (!m_knowsFriendPolicy)
+            FetchFriendPolicy();
     } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Disconnected) {
         m_isLost |= std::exchange(m_isIn, false);
     }
 }
 
-void Contacts::Begin() {
-    // Who is in the first lists isn't new.
+void Contacts::FetchLists() {
+    // Forget which friends and requests are known. Then the first lists after a login cause no toasts: their
+    // entries aren't new to the user.
     m_knownFriends = m_knownRequests = std::nullopt;
     m_hasChosen = m_isNewest;
-    m_knowsOpenness = false;
-    // On a lost line nobody has heard of it.
-    if (m_hasChosen) SetOpenness(m_openness);
+    m_knowsFriendPolicy = false;
+    // Send m_friendPolicy if the user has changed it while the connection was lost, because the server
+    // doesn't know the new value yet.
+    if (m_hasChosen) SetFriendPolicy(m_friendPolicy);
     FriendService()->GetFriendList({this, [this](int32_t status, const auto&) {
                                         if (status != 0) return;
-                                        TakeFriends();
-                                        AskForOpenness();
+                                        UpdateFriends();
+                                        FetchFriendPolicy();
                                     }});
     FriendService()->GetReceivedFriendRequests({this, [this](int32_t status, const auto&) {
-                                                    if (status == 0) TakeRequests();
+                                                    if (status == 0) UpdateRequests();
                                                 }});
-    AskForSent();
+    FetchSentRequests();
 }
 
-void Contacts::AskForSent() {
+void Contacts::FetchSentRequests() {
     FriendService()->GetSendOutFriendRequestsHistory({this, [this](int32_t status, const auto&) {
                                                           if (status != 0) return;
-                                                          m_free.clear();
+                                                          m_failedRequests.clear();
                                                           onChanged.Raise();
                                                       }});
 }
 
-/// Waits for the server, so it has to be known to answer.
-void Contacts::AskForOpenness() {
+/// Asks the server who can become the user's friend, and stores the answer in `m_friendPolicy`. Ignores an
+/// unknown answer, and any answer if the user has changed the setting since the login. Blocks until the
+/// server answers, so call this only when the connection is known to work.
+void Contacts::FetchFriendPolicy() {
     const std::string name = FriendService()->GetCurrentFriendPrivateSetting();
-    const auto found = std::ranges::find(OpennessNames, name);
-    m_knowsOpenness = found != std::end(OpennessNames);
-    if (m_hasChosen || !m_knowsOpenness) return;
-    m_openness = Openness(found - OpennessNames);
+    const auto found = std::ranges::find(FriendPolicyNames, name);
+    m_knowsFriendPolicy = found != std::end(FriendPolicyNames);
+    if (m_hasChosen || !m_knowsFriendPolicy) return;
+    m_friendPolicy = FriendPolicy(found - FriendPolicyNames);
     onChanged.Raise();
 }
 
 void Contacts::OnAnswered(const Records::FriendRequestResponseUpd& answer) {
-    // Who has accepted stands in the next list of friends.
+    // Only show a toast for a refusal. After an acceptance, the server also sends the new friend list, and
+    // UpdateFriends() shows the toast.
     if (!answer.Accept) {
         const auto* asked = FriendService()->CachedSendoutRequestsDic().Find(answer.RoleId);
-        m_free.insert(answer.RoleId);
-        if (asked) Utils::ShowTips("friend_refused", ForToast((*asked)->UserName));
+        m_failedRequests.insert(answer.RoleId);
+        if (asked) Utils::ShowTips("friend_refused", ToastText((*asked)->UserName));
         onChanged.Raise();
     }
-    AskForSent();
+    FetchSentRequests();
 }
 
 // ---- Lists
 
-void Contacts::TakeFriends() {
+void Contacts::UpdateFriends() {
     m_isLost = false;
-    // Who comes and goes is told once.
+    // Keep former friends in m_knownFriends, so that a player who is added again isn't announced again.
     const std::set<uint64_t> before = m_knownFriends.value_or(std::set<uint64_t>());
-    m_friends = Take(FriendService()->CachedFriendsDic(), m_knownFriends, "friend_new", Hotfix::NameOf);
+    m_friends =
+        CopyRecords(FriendService()->CachedFriendsDic(), m_knownFriends, "friend_new", Hotfix::DisplayName);
     m_knownFriends->insert(before.begin(), before.end());
     std::erase_if(m_requests, [](const Request& request) {
         return !FriendService()->CachedFriendRequestsDic().Has(request->RoleId);
     });
-    Sort();
+    SortAndNotify();
 }
 
-void Contacts::TakeRequests() {
-    m_requests = Take(FriendService()->CachedFriendRequestsDic(), m_knownRequests, "friend_wants",
-                      [](const auto& request) { return request.UserName; });
+void Contacts::UpdateRequests() {
+    m_requests = CopyRecords(FriendService()->CachedFriendRequestsDic(), m_knownRequests, "friend_wants",
+                             [](const auto& request) { return request.UserName; });
     std::ranges::sort(m_requests, std::greater(),
                       [](const Request& request) { return std::pair(request->UnixStamp, request->RoleId); });
     onChanged.Raise();
 }
 
-void Contacts::Sort() {
+void Contacts::SortAndNotify() {
     std::ranges::sort(m_friends, {}, [](const Friend& known) {
-        return std::tuple(!known->IsOnline, Hotfix::NameOf(*known), known->RoleId);
+        return std::tuple(!known->IsOnline, Hotfix::DisplayName(*known), known->RoleId);
     });
     onChanged.Raise();
 }
@@ -177,9 +188,9 @@ void Contacts::Sort() {
 Contacts::Relation Contacts::RelationTo(uint64_t role) const {
     const auto service = FriendService();
     if (service->CachedFriendsDic().Has(role)) return Relation::Friend;
-    if (service->CachedFriendRequestsDic().Has(role)) return Relation::Asks;
-    const bool waits = service->CachedSendoutRequestsDic().Has(role) && !m_free.contains(role);
-    return waits ? Relation::Asked : Relation::Stranger;
+    if (service->CachedFriendRequestsDic().Has(role)) return Relation::RequestReceived;
+    const bool waits = service->CachedSendoutRequestsDic().Has(role) && !m_failedRequests.contains(role);
+    return waits ? Relation::RequestSent : Relation::Stranger;
 }
 
 engine::Maybe<const Records::FriendInfo> Contacts::FindFriend(uint64_t role) const {
@@ -191,23 +202,23 @@ engine::Maybe<const Records::FriendInfo> Contacts::FindFriend(uint64_t role) con
     return known ? known->get() : nullptr;
 }
 
-std::string Contacts::NameOf(uint64_t role) const {
+std::string Contacts::DisplayName(uint64_t role) const {
     const auto known = FindFriend(role);
-    return known ? Hotfix::NameOf(*known) : "";
+    return known ? Hotfix::DisplayName(*known) : "";
 }
 
-// ---- Wishes
+// ---- User actions
 
-void Contacts::Ask(uint64_t role, const std::string& name) {
-    if (RelationTo(role) == Relation::Asks) return Answer(role, true);
-    m_free.erase(role);
+void Contacts::SendRequest(uint64_t role, const std::string& name) {
+    if (RelationTo(role) == Relation::RequestReceived) return AnswerRequest(role, true);
+    m_failedRequests.erase(role);
     const auto answer = [this, role, name](int32_t status) {
         if (status == 0) return;
         const bool isClosed = status == QELBase::Proto::RoleConfigFriendDisableAdd;
-        isClosed ? Utils::ShowTips("friend_closed", ForToast(name)) : Utils::ShowTips("friend_fails");
-        m_free.insert(role);
+        isClosed ? Utils::ShowTips("friend_closed", ToastText(name)) : Utils::ShowTips("friend_fails");
+        m_failedRequests.insert(role);
         onChanged.Raise();
-        AskForSent();
+        FetchSentRequests();
     };
     FriendService()->SendFriendRequest(role, name, {this, answer});
     onChanged.Raise();
@@ -215,44 +226,44 @@ void Contacts::Ask(uint64_t role, const std::string& name) {
 
 namespace {
 
-void TellFailure(int32_t status) {
+void ShowFailureToast(int32_t status) {
     if (status != 0) Utils::ShowTips("friend_fails");
 }
 
 }  // namespace
 
-void Contacts::Answer(uint64_t role, bool accepts) {
+void Contacts::AnswerRequest(uint64_t role, bool accepts) {
     const auto answer = [this, role](int32_t status) {
-        // The second of two clicks comes too late, which is no failure.
-        if (RelationTo(role) == Relation::Asks) TellFailure(status);
+        // After a double click, the second answer fails because the request is gone. That needs no toast.
+        if (RelationTo(role) == Relation::RequestReceived) ShowFailureToast(status);
     };
     FriendService()->AnswerFriendRequest(role, accepts, {this, answer});
 }
 
-void Contacts::Remove(uint64_t role) { FriendService()->DeleteFriend(role, &TellFailure); }
+void Contacts::Remove(uint64_t role) { FriendService()->DeleteFriend(role, &ShowFailureToast); }
 
 void Contacts::SetNote(uint64_t role, const std::string& note) {
     FriendService()->SetFriendNote(role, OneLine(note, LongestNote),
-                                   [](int32_t status, const auto&) { TellFailure(status); });
+                                   [](int32_t status, const auto&) { ShowFailureToast(status); });
 }
 
-void Contacts::Find(const std::string& part, std::function<void(const std::optional<Found>&)> show) {
-    const auto answer = [this, question = ++m_questions, show = std::move(show)](
+void Contacts::SearchPlayers(const std::string& part, std::function<void(const std::optional<Found>&)> show) {
+    const auto answer = [this, search = ++m_searches, show = std::move(show)](
                             int32_t status, const std::shared_ptr<Records::QueryUserInfoResponse>& found) {
-        if (question != m_questions) return;
+        if (search != m_searches) return;
         if (status != 0) return show(std::nullopt);
         show(found && found->UserInfos ? *found->UserInfos : Found());
     };
     FriendService()->QueryUserInfo(0, part, {this, answer});
 }
 
-void Contacts::SetOpenness(Openness openness) {
-    m_openness = openness;
+void Contacts::SetFriendPolicy(FriendPolicy policy) {
+    m_friendPolicy = policy;
     m_hasChosen = m_isNewest = true;
     const auto service = FriendService();
-    if (openness == Openness::AfterConsent) service->SetFriendPrivateVerify();
-    if (openness == Openness::Everybody) service->SetFriendPrivateNoVerify();
-    if (openness == Openness::Nobody) service->SetFriendPrivateRefuse();
+    if (policy == FriendPolicy::AfterConsent) service->SetFriendPrivateVerify();
+    if (policy == FriendPolicy::Everybody) service->SetFriendPrivateNoVerify();
+    if (policy == FriendPolicy::Nobody) service->SetFriendPrivateRefuse();
     onChanged.Raise();
 }
 

@@ -13,57 +13,59 @@ namespace Hotfix {
 
 namespace Records = Telvo::Zuzi::QEL::World::Protocol::Defines;
 
-/// Whom the user knows: friends, those who ask to become one, and those whom the user has asked.
+/// The user's friends, and the friend requests that the user has received and sent.
 ///
-/// Asks the world once after each login, and hears of every change from then on. It tells the user by a toast
-/// of requests and answers. In a space without friends it knows them, and shows none.
+/// Fetches all of them after each login; from then on, the server sends every change. Toasts announce new
+/// friends, new requests and refusals. In a space that doesn't show friends, Friends() and Requests() are
+/// empty, but RelationTo() and FindFriend() still work.
 class Contacts : public engine::Component {
 public:
     using Friend = std::shared_ptr<Records::FriendInfo>;
     using Request = std::shared_ptr<Records::FriendRequestInfo>;
     using Found = std::vector<std::shared_ptr<Records::QueryUserInfo>>;
 
-    /// Letters of a note.
+    /// The maximum length of the user's note for a friend, in characters.
     static constexpr size_t LongestNote = 30;
 
-    enum class Relation { Stranger, Asked, Asks, Friend };
-    /// Who may become a friend: after the user's yes, anybody, nobody.
-    enum class Openness { AfterConsent, Everybody, Nobody };
+    enum class Relation { Stranger, RequestSent, RequestReceived, Friend };
+    /// Who can become the user's friend: players whom the user accepts, everybody who asks, or nobody.
+    enum class FriendPolicy { AfterConsent, Everybody, Nobody };
 
-    /// Whether the present space shows friends.
-    static bool AreOffered();
+    /// Returns whether the current space shows friends.
+    static bool AreShownInSpace();
 
-    /// Friends, requests, or what is known of one of them.
+    /// Raised when a friend, a request or GetFriendPolicy() has changed.
     engine::Event<> onChanged;
 
-    /// False before the first list of friends has come.
-    bool IsKnown() const { return m_knownFriends.has_value(); }
-    /// Those who are online first, then by name.
+    /// Returns whether the friend list has arrived since the login.
+    bool IsLoaded() const { return m_knownFriends.has_value(); }
+    /// Returns the friends: first those who are online, then the others, both sorted by displayed name.
     const std::vector<Friend>& Friends() const { return m_friends; }
-    /// Received, and not answered yet; the newest first.
+    /// Returns the received requests that the user hasn't answered, the newest first.
     const std::vector<Request>& Requests() const { return m_requests; }
     Relation RelationTo(uint64_t role) const;
     engine::Maybe<const Records::FriendInfo> FindFriend(uint64_t role) const;
-    /// A friend as the user calls them: by the note, else by the name. The empty text for all others.
-    std::string NameOf(uint64_t role) const;
+    /// Returns the user's note for a friend, or the friend's own name if there is no note. Empty if `role`
+    /// isn't a friend.
+    std::string DisplayName(uint64_t role) const;
 
-    // Each tells by a toast when it fails.
+    // The next four functions send a request to the server, and show a toast if it fails.
 
-    /// Accepts, when a request from there waits.
-    void Ask(uint64_t role, const std::string& name);
-    void Answer(uint64_t role, bool accepts);
+    /// Sends a friend request to `role`. If `role` has already sent one to the user, accepts that instead.
+    void SendRequest(uint64_t role, const std::string& name);
+    void AnswerRequest(uint64_t role, bool accepts);
     void Remove(uint64_t role);
     void SetNote(uint64_t role, const std::string& note);
 
-    /// Those whose names contain the text; no list, and no toast, after a failure. Only the last question is
-    /// answered.
-    void Find(const std::string& part, std::function<void(const std::optional<Found>&)> show);
+    /// Searches for players whose names contain `part`, and calls `show` with them, or with std::nullopt if
+    /// the search fails. Shows no toast. A new search cancels the previous one, whose `show` isn't called.
+    void SearchPlayers(const std::string& part, std::function<void(const std::optional<Found>&)> show);
 
-    Openness GetOpenness() const { return m_openness; }
-    void SetOpenness(Openness openness);
+    FriendPolicy GetFriendPolicy() const { return m_friendPolicy; }
+    void SetFriendPolicy(FriendPolicy policy);
 
     void OnCreated() override;
-    /// The marks over friends' heads stand in the scene, and go.
+    /// Empties the friend list and raises onChanged, so that the marks beside friends' heads disappear.
     void OnDestroyed() override;
 
     BOOST_DESCRIBE_CLASS(Contacts, (engine::Component), (), (), ())
@@ -72,34 +74,41 @@ private:
     using CoreEvent = Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent;
 
     void OnCoreEvent(const std::shared_ptr<CoreEvent>& event);
-    void Begin();
-    /// Which requests of the user's own still wait.
-    void AskForSent();
-    void AskForOpenness();
+    void FetchLists();
+    /// Fetches the list of friend requests that the user has sent and that are still unanswered.
+    void FetchSentRequests();
+    void FetchFriendPolicy();
     void OnAnswered(const Records::FriendRequestResponseUpd& answer);
 
-    // Take over what the service knows by now, and tell who is new.
-    void TakeFriends();
-    void TakeRequests();
-    void Sort();
+    // The next two functions copy the friend service's current list, and show a toast for new entries.
+    void UpdateFriends();
+    void UpdateRequests();
+    void SortAndNotify();
 
     std::vector<Friend> m_friends;
     std::vector<Request> m_requests;
-    /// None before the first list: who is in it isn't new.
+    /// Ids of the players in earlier lists. Toasts announce players with other ids, because they are new.
+    /// std::nullopt until the first list after a login has arrived, because that list causes no toasts.
     std::optional<std::set<uint64_t>> m_knownFriends, m_knownRequests;
-    /// Asked in vain, though the service still has them among those who were asked.
-    std::set<uint64_t> m_free;
-    Openness m_openness = Openness::AfterConsent;
-    /// The server has said which one holds. The line may have broken before.
-    bool m_knowsOpenness = false;
-    /// The user has chosen it since the login.
+    /// Players who have refused the user's last friend request, or for whom it couldn't be sent. The friend
+    /// service still lists this request as unanswered, but the user can send them a new one.
+    std::set<uint64_t> m_failedRequests;
+    FriendPolicy m_friendPolicy = FriendPolicy::AfterConsent;
+    /// Whether m_friendPolicy was fetched after the login. If the connection broke before that, it's fetched
+    /// after the reconnect.
+    bool m_knowsFriendPolicy = false;
+    /// Whether the user has changed m_friendPolicy since the login. If so, it's sent again after a reconnect,
+    /// and the server's value is ignored.
     bool m_hasChosen = false;
-    /// And since the line was last lost, so that no other device has chosen later.
+    /// Whether m_friendPolicy is newer than any value from other devices, because the user has changed it
+    /// here since the connection was last lost. If so, it's sent again after the next login.
     bool m_isNewest = false;
     bool m_isIn = false;
-    /// The session is lost, and the service knows nobody until the next one has brought its list.
+    /// True after the session with the server was lost, until the friend list arrives after the next login.
+    /// Meanwhile, the friend service's cache is empty, so FindFriend() searches m_friends instead.
     bool m_isLost = false;
-    int m_questions = 0;
+    /// Number of the latest search for players. Used to ignore responses to earlier searches.
+    int m_searches = 0;
 };
 
 }  // namespace Hotfix

@@ -12,7 +12,7 @@
 #include "engine/audio/AudioClip.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
-#include "session/social/Plain.h"
+#include "session/social/PlainText.h"
 #include "session/social/Talks.h"
 
 namespace Hotfix {
@@ -27,42 +27,44 @@ namespace {
 
 constexpr int Rate = 16'000;
 
-/// In the order in which they were said. Own lines without an id come after the others of their moment.
-bool IsBefore(const Line& one, const Line& other) {
+/// Compares by time, then by id. Among lines of the same time, the user's new lines, which have no id (0),
+/// come last.
+bool IsBefore(const ChatLine& one, const ChatLine& other) {
     return std::pair(one.time, one.id - 1) < std::pair(other.time, other.id - 1);
 }
 
-bool Precedes(const std::shared_ptr<Line>& one, const std::shared_ptr<Line>& other) {
+bool Precedes(const std::shared_ptr<ChatLine>& one, const std::shared_ptr<ChatLine>& other) {
     return IsBefore(*one, *other);
 }
 
-auto PlaceOf(Conversation::Lines& run, const Line& line) {
+auto FindPosition(Conversation::Lines& run, const ChatLine& line) {
     return std::ranges::lower_bound(run, line, IsBefore,
-                                    [](const auto& each) -> const Line& { return *each; });
+                                    [](const auto& each) -> const ChatLine& { return *each; });
 }
 
 }  // namespace
 
 std::shared_ptr<IMessageService> MessageService() { return ServiceManager::Get<IMessageService>(); }
 
-std::shared_ptr<Line> Line::From(const Records::ChatMessageInfo& message) {
+std::shared_ptr<ChatLine> ChatLine::From(const Records::ChatMessageInfo& message) {
     const auto me = ServiceManager::Get<IWorldService>()->GetCurrentPlayer();
     const bool isVoice = message.ContentType == MessageContentType::Voic;
     constexpr size_t LongestName = 64;
     const std::string& text = message.SimpleText.empty() ? message.RichText : message.SimpleText;
-    return std::make_shared<Line>(Line{
+    return std::make_shared<ChatLine>(ChatLine{
         .id = message.Id,
         .time = message.Timestamp,
         .from = message.FromRoleId,
         .name =
             OneLine(message.FromRoleName.empty() ? message.FromCustom : message.FromRoleName, LongestName),
         .isOwn = me && me->Id == message.FromRoleId,
-        .text = isVoice ? "" : OneLine(text, Conversation::Longest),
+        .text = isVoice ? "" : OneLine(text, Conversation::LongestMessage),
         .voice = isVoice ? message.SimpleText : "",
         .seconds = isVoice ? engine::ParseFloat(message.RichText).value_or(0) : 0});
 }
 
-/// A voice message on this device. Goes when it's sent or given up.
+/// The local file of a voice message, which is needed until the message has been sent. The destructor deletes
+/// the file.
 class Conversation::Recording {
 public:
     explicit Recording(std::span<const int16_t> samples) : path(NextPath()) {
@@ -70,20 +72,21 @@ public:
         std::ranges::transform(samples, values.begin(), [](int16_t sample) { return sample / 32768.0f; });
         engine::AudioClip clip("Voice message", samples.size(), 1, Rate);
         clip.Write(0, values);
-        // Nobody else on this device listens to it.
+        // Other users of this device must not be able to listen to the recording.
         constexpr unsigned OwnerOnly = 0600;
         engine::files::Write(path, clip.ToWav(), OwnerOnly);
     }
     Recording(const Recording&) = delete;
     Recording& operator=(const Recording&) = delete;
     ~Recording() {
-        engine::Guarded("Voice message", [this] { engine::files::Remove(path); });
+        engine::CatchAndLog("Voice message", [this] { engine::files::Remove(path); });
     }
 
     const std::string path;
 
 private:
-    /// Files that a crash has left are written over.
+    /// Returns the path for a new file. The count starts again in each run, so files that a crash has left
+    /// are overwritten.
     static std::string NextPath() {
         static int count = 0;
         return engine::folders::Cache() + "/voice-messages/" + engine::ToText(++count) + ".wav";
@@ -92,9 +95,9 @@ private:
 
 Conversation::Conversation(Partner partner, Talks& talks) : partner(std::move(partner)), m_talks(&talks) {}
 
-// ---- What the world tells
+// ---- Messages from the server
 
-void Conversation::Fetch(size_t count, uint64_t before, std::function<void(const Lines&)> take) {
+void Conversation::FetchLines(size_t count, uint64_t before, std::function<void(const Lines&)> take) {
     m_isFetching = true;
     const auto answer = [this, take = std::move(take)](
                             int32_t status, const std::shared_ptr<Records::ChatMessageList>& list) {
@@ -102,7 +105,7 @@ void Conversation::Fetch(size_t count, uint64_t before, std::function<void(const
         if (status == 0 && list) {
             Lines page;
             if (list->Messages)
-                for (const auto& message : *list->Messages) page.push_back(Line::From(*message));
+                for (const auto& message : *list->Messages) page.push_back(ChatLine::From(*message));
             take(page);
             onChanged.Raise();
         }
@@ -124,108 +127,117 @@ void Conversation::FetchNewest() {
     }
     Lines sent;
     for (const Own& own : m_own)
-        if (own.line->state == Line::State::Said) sent.push_back(own.line);
-    Fetch(Page, 0, [this, sent](const Lines& page) { TakeNewest(page, sent); });
+        if (own.line->state == ChatLine::State::Sent) sent.push_back(own.line);
+    FetchLines(PageSize, 0, [this, sent](const Lines& page) { MergeNewest(page, sent); });
 }
 
-/// `sent` had been taken by the world before it was asked.
-void Conversation::TakeNewest(const Lines& page, const Lines& sent) {
-    if (m_sure && !page.empty() && IsBefore(*m_sure, *page.front())) {
+/// Merges the newest page into the loaded lines. `sent`: the user's lines that the server had accepted before
+/// the page was requested.
+void Conversation::MergeNewest(const Lines& page, const Lines& sent) {
+    if (m_beforeGap && !page.empty() && IsBefore(*m_beforeGap, *page.front())) {
         m_lines.clear();
         m_beginsHere = false;
     }
-    m_sure = nullptr;
-    for (const auto& line : page) Put(line);
-    // The world has changed their words.
+    m_beforeGap = nullptr;
+    for (const auto& line : page) InsertLine(line);
+    // If a line of `sent` has no id yet, InsertLine() didn't find it in the page, because the server has
+    // changed its text. Drop it: the page has the changed version.
     for (const auto& line : sent)
         if (line->id == 0) Drop(line);
-    ShowOwn();
+    InsertOwnLines();
     DropOldest();
-    if (!page.empty() && m_talks) m_talks->Hear(partner, page.back());
+    if (!page.empty() && m_talks) m_talks->UpdateLastLine(partner, page.back());
 }
 
-void Conversation::Put(std::shared_ptr<Line> told) {
-    const bool isLater = !EndsNow() && !m_lines.empty() && IsBefore(*m_lines.back(), *told);
+void Conversation::InsertLine(std::shared_ptr<ChatLine> chatLine) {
+    const bool isLater = !IsAtNewest() && !m_lines.empty() && IsBefore(*m_lines.back(), *chatLine);
     Lines& run = isLater ? m_newer : m_lines;
-    const auto place = PlaceOf(run, *told);
-    if (place != run.end() && !IsBefore(*told, **place)) return;
+    const auto place = FindPosition(run, *chatLine);
+    if (place != run.end() && !IsBefore(*chatLine, **place)) return;
     if (isLater && m_isCut && place == run.end()) return;
-    if (const auto own = told->isOwn ? FindOwn(*told) : nullptr) {
+    if (const auto own = chatLine->isOwn ? FindOwnLine(*chatLine) : nullptr) {
         Drop(own);
-        // What was sent later is said later.
-        const uint64_t delay = std::max(told->time, own->time) - own->time;
+        // The server may have given this line a later time than the client had estimated. Shift the user's
+        // later lines by the difference, so that they stay behind this one.
+        const uint64_t delay = std::max(chatLine->time, own->time) - own->time;
         for (const auto& [line, recording] : m_own)
             if (line->time > own->time) line->time += delay;
         for (Lines* each : {&m_lines, &m_newer}) std::ranges::sort(*each, Precedes);
-        // Whoever shows it knows it by its object.
-        *own = *told;
-        told = own;
+        // The UI identifies a line by its ChatLine object. So update the existing object instead of replacing
+        // it.
+        *own = *chatLine;
+        chatLine = own;
     }
-    run.insert(PlaceOf(run, *told), told);
+    run.insert(FindPosition(run, *chatLine), chatLine);
     constexpr size_t Kept = 1000;
     m_isCut |= m_newer.size() > Kept;
 }
 
-std::shared_ptr<Line> Conversation::FindOwn(const Line& told) const {
-    // The server's clock is known that well.
+std::shared_ptr<ChatLine> Conversation::FindOwnLine(const ChatLine& chatLine) const {
+    // Milliseconds by which the estimated server time may be wrong.
     constexpr uint64_t Slack = 1000;
-    std::shared_ptr<Line> found;
+    std::shared_ptr<ChatLine> found;
     for (const auto& [line, recording] : m_own) {
-        // The world has a name of its own for a recording.
-        const bool isSame = recording ? !told.voice.empty() && std::ceil(line->seconds) == told.seconds
-                                      : line->text == told.text && line->voice == told.voice;
-        if (line->state >= Line::State::Refused || !isSame || line->time > told.time + Slack) continue;
-        // When the line breaks, what has arrived counts as failed, too. The last one is nearest in time.
-        if (line->state != Line::State::Failed) return line;
+        // Compare voice messages by their length: `voice` is the path of the recording here, but a URL in
+        // `chatLine`.
+        const bool isSame = recording
+                                ? !chatLine.voice.empty() && std::ceil(line->seconds) == chatLine.seconds
+                                : line->text == chatLine.text && line->voice == chatLine.voice;
+        if (line->state >= ChatLine::State::Refused || !isSame || line->time > chatLine.time + Slack)
+            continue;
+        // The server may have received a line although its state is Failed, if the connection broke before
+        // the response. Prefer a line that hasn't failed. Otherwise, take the last failed one, which is the
+        // closest in time.
+        if (line->state != ChatLine::State::Failed) return line;
         found = line;
     }
     return found;
 }
 
-void Conversation::ShowOwn() {
+void Conversation::InsertOwnLines() {
     for (const auto& [line, recording] : m_own) {
-        const auto place = PlaceOf(m_lines, *line);
+        const auto place = FindPosition(m_lines, *line);
         if (place == m_lines.end() || *place != line) m_lines.insert(place, line);
     }
 }
 
-void Conversation::Drop(const std::shared_ptr<Line>& line) {
+void Conversation::Drop(const std::shared_ptr<ChatLine>& line) {
     std::erase_if(m_own, [&](const Own& own) { return own.line == line; });
     std::erase(m_lines, line);
     std::erase(m_newer, line);
 }
 
 void Conversation::DropOldest() {
-    while (m_lines.size() > Most) {
+    while (m_lines.size() > MaxLines) {
         Drop(std::shared_ptr(m_lines.front()));
         m_beginsHere = false;
     }
 }
 
-std::shared_ptr<Line> Conversation::LastTold() const {
+std::shared_ptr<ChatLine> Conversation::LastFromServer() const {
     const auto last =
         std::find_if(m_lines.rbegin(), m_lines.rend(), [](const auto& line) { return line->id != 0; });
     return last == m_lines.rend() ? nullptr : *last;
 }
 
-void Conversation::Add(const std::shared_ptr<Line>& line) {
-    const bool isSeen = EndsNow();
-    Put(line);
+void Conversation::Add(const std::shared_ptr<ChatLine>& line) {
+    const bool isSeen = IsAtNewest();
+    InsertLine(line);
     DropOldest();
     if (isSeen) onChanged.Raise();
 }
 
-void Conversation::CatchUp() {
-    if (!m_sure) m_sure = LastTold();
+void Conversation::GoToNewest() {
+    if (!m_beforeGap) m_beforeGap = LastFromServer();
     m_newer.clear();
     m_isCut = false;
-    ShowOwn();
+    InsertOwnLines();
     FetchNewest();
 }
 
-void Conversation::Resume() {
-    if (EndsNow())
-        CatchUp();
+void Conversation::OnReconnected() {
+    if (IsAtNewest())
+        GoToNewest();
     else
         m_isCut = true;
 }
@@ -236,14 +248,14 @@ void Conversation::LoadOlder() {
     if (m_isFetching || m_beginsHere) return;
     const auto first = std::ranges::find_if(m_lines, [](const auto& line) { return line->id != 0; });
     if (first == m_lines.end()) return FetchNewest();
-    // Others of that very moment may still be missing.
+    // There may be more lines with exactly the time of the first loaded one, so request that time again.
     const uint64_t time = (*first)->time;
     const auto known = std::ranges::count_if(m_lines, [=](const auto& line) { return line->time == time; });
-    Fetch(Page + static_cast<size_t>(known), time + 1, [this](const Lines& page) {
+    FetchLines(PageSize + static_cast<size_t>(known), time + 1, [this](const Lines& page) {
         const size_t before = m_lines.size();
-        for (const auto& line : page) Put(line);
+        for (const auto& line : page) InsertLine(line);
         m_beginsHere = m_lines.size() == before;
-        while (m_lines.size() > Most) {
+        while (m_lines.size() > MaxLines) {
             m_newer.push_front(m_lines.back());
             m_lines.pop_back();
         }
@@ -251,9 +263,9 @@ void Conversation::LoadOlder() {
 }
 
 void Conversation::LoadNewer() {
-    if (m_isFetching || EndsNow()) return;
-    if (m_newer.empty()) return CatchUp();
-    const auto end = m_newer.begin() + static_cast<ptrdiff_t>(std::min(Page, m_newer.size()));
+    if (m_isFetching || IsAtNewest()) return;
+    if (m_newer.empty()) return GoToNewest();
+    const auto end = m_newer.begin() + static_cast<ptrdiff_t>(std::min(PageSize, m_newer.size()));
     m_lines.insert(m_lines.end(), m_newer.begin(), end);
     m_newer.erase(m_newer.begin(), end);
     DropOldest();
@@ -261,15 +273,15 @@ void Conversation::LoadNewer() {
 }
 
 void Conversation::MarkRead() {
-    const auto last = LastTold();
+    const auto last = LastFromServer();
     if (last && !partner.IsChannel() && m_talks) m_talks->MarkRead(partner.role, last->time);
 }
 
 // ---- Writing
 
 void Conversation::Send(const std::string& text) {
-    const std::string said = OneLine(text, Longest);
-    if (!said.empty()) Begin({std::make_shared<Line>(Line{.isOwn = true, .text = said}), nullptr});
+    const std::string said = OneLine(text, LongestMessage);
+    if (!said.empty()) SendLine({std::make_shared<ChatLine>(ChatLine{.isOwn = true, .text = said}), nullptr});
 }
 
 void Conversation::SendVoice(std::span<const int16_t> samples) {
@@ -277,27 +289,28 @@ void Conversation::SendVoice(std::span<const int16_t> samples) {
     if (samples.size() < Shortest || partner.IsChannel()) return;
     samples = samples.first(std::min(samples.size(), LongestVoice));
     std::shared_ptr<Recording> recording;
-    if (!engine::Guarded("Voice message", [&] { recording = std::make_shared<Recording>(samples); }))
+    if (!engine::CatchAndLog("Voice message", [&] { recording = std::make_shared<Recording>(samples); }))
         return Telvo::Zuzi::QEL::UI::Utils::ShowTips("friend_fails");
     const float seconds = static_cast<float>(samples.size()) / Rate;
-    Begin({std::make_shared<Line>(Line{.isOwn = true, .voice = recording->path, .seconds = seconds}),
-           recording});
+    SendLine(
+        {std::make_shared<ChatLine>(ChatLine{.isOwn = true, .voice = recording->path, .seconds = seconds}),
+         recording});
 }
 
-void Conversation::SendAgain(const std::shared_ptr<Line>& line) {
+void Conversation::SendAgain(const std::shared_ptr<ChatLine>& line) {
     const auto found = std::ranges::find(m_own, line, &Own::line);
-    if (found == m_own.end() || line->state != Line::State::Failed) return;
+    if (found == m_own.end() || line->state != ChatLine::State::Failed) return;
     const Own own = *found;
     Drop(line);
-    Begin(own);
+    SendLine(own);
 }
 
-void Conversation::Begin(Own own) {
-    if (!EndsNow()) CatchUp();
-    const std::shared_ptr<Line> line = own.line;
+void Conversation::SendLine(Own own) {
+    if (!IsAtNewest()) GoToNewest();
+    const std::shared_ptr<ChatLine> line = own.line;
     const uint64_t last = m_lines.empty() ? 0 : m_lines.back()->time;
     line->time = std::max(NetworkManager::Instance()->GetTimeStamp(), last + 1);
-    line->state = Line::State::OnTheWay;
+    line->state = ChatLine::State::Sending;
     m_own.push_back(own);
     m_lines.push_back(line);
     DropOldest();
@@ -316,20 +329,21 @@ void Conversation::Begin(Own own) {
     onChanged.Raise();
 }
 
-void Conversation::OnAnswer(const std::shared_ptr<Line>& line, int32_t status,
+void Conversation::OnAnswer(const std::shared_ptr<ChatLine>& line, int32_t status,
                             const Records::SendChatMessageResponse* answer) {
     const auto own = std::ranges::find(m_own, line, &Own::line);
-    // The world was faster, or the user has gone.
+    // Nothing to update if the line was unloaded, or if the server has sent it back before this response.
     if (own == m_own.end()) return;
-    using enum Line::State;
+    using enum ChatLine::State;
     line->state = status == QELBase::Proto::MessageUserAlreadyNoSpeaking ? Banned
                   : status != 0 || !answer                               ? Failed
                   : answer->IsSensitive                                  ? Refused
-                                                                         : Said;
+                                                                         : Sent;
     if (line->state != Failed) own->recording = nullptr;
-    if (line->state == Said) {
+    if (line->state == Sent) {
         if (!answer->VoiceUrl.empty()) line->voice = answer->VoiceUrl;
-        // Private messages come back to their sender as history only.
+        // The server sends a new private message only to the partner. So fetch the user's own message from
+        // the history.
         if (!partner.IsChannel()) FetchNewest();
     }
     onChanged.Raise();

@@ -19,127 +19,135 @@ namespace Records = Telvo::Zuzi::QEL::World::Protocol::Defines;
 
 class Talks;
 
-/// Carries messages and keeps them.
+/// Returns the service that sends chat messages and keeps the history.
 std::shared_ptr<Telvo::Zuzi::QEL::World::Protocol::IMessageService> MessageService();
 
-/// With whom one talks: somebody, or all who are in a channel.
+/// The other side of a conversation: the player with the id `role`, or a channel.
 struct Partner {
     uint64_t role = 0;
-    /// Empty for a single person.
+    /// The channel's id; empty if the partner is a player.
     std::string channel;
 
     bool IsChannel() const { return !channel.empty(); }
     auto operator<=>(const Partner&) const = default;
 };
 
-/// Something that was said.
-struct Line {
-    /// Refused are words that nobody should say; who is banned may say none in a channel.
-    enum class State { Said, OnTheWay, Failed, Refused, Banned };
+/// A message in a chat: a text or a voice message.
+struct ChatLine {
+    /// `Refused`: the text contains forbidden words. `Banned`: the user may not write in channels now.
+    enum class State { Sent, Sending, Failed, Refused, Banned };
 
-    /// 0 until the world has told it.
+    /// Assigned by the server; 0 for a line by the user that the server hasn't sent back yet.
     uint64_t id = 0;
     /// Milliseconds since 1970, by the server's clock.
     uint64_t time = 0;
     uint64_t from = 0;
     std::string name;
     bool isOwn = false;
-    /// Plain, whatever it looks like, and without line breaks.
+    /// Plain text without line breaks. Anything that looks like markup is meant literally.
     std::string text;
-    /// Of a voice message, which has no text: its address, and how long it takes.
+    /// The next two members are only set in voice messages, which have no text. `voice`: the URL, or a local
+    /// path until the message has been sent. `seconds`: the duration.
     std::string voice;
     float seconds = 0;
-    State state = State::Said;
+    State state = State::Sent;
 
-    /// As the world tells it.
-    static std::shared_ptr<Line> From(const Records::ChatMessageInfo& message);
+    /// Converts a message from the server.
+    static std::shared_ptr<ChatLine> From(const Records::ChatMessageInfo& message);
 };
 
-/// What was said with one partner, as far as it is at hand: a run of at most 200 lines. It ends with the
-/// newest at first, and stays there while more is said.
+/// The loaded part of the chat with one partner: up to 200 consecutive lines. At first these are the newest
+/// lines, and new ones are appended. LoadOlder() and LoadNewer() move to other parts.
 class Conversation : public std::enable_shared_from_this<Conversation> {
 public:
-    static constexpr size_t Page = 50, Most = 200;
-    /// Letters of a message.
-    static constexpr size_t Longest = 500;
-    using Lines = std::deque<std::shared_ptr<Line>>;
+    static constexpr size_t PageSize = 50, MaxLines = 200;
+    /// The maximum length of a message, in characters.
+    static constexpr size_t LongestMessage = 500;
+    using Lines = std::deque<std::shared_ptr<ChatLine>>;
 
-    /// Talks::Open() makes them.
+    /// Only Talks::Open() creates conversations.
     Conversation(Partner partner, Talks& talks);
 
     const Partner partner;
     /// What the user has written and not sent.
     std::string draft;
 
-    /// Lines came, went or changed.
+    /// Raised when lines were added, removed or changed.
     engine::Event<> onChanged;
 
     const Lines& GetLines() const { return m_lines; }
-    /// Nothing has been said after the last line.
-    bool EndsNow() const { return m_newer.empty() && !m_isCut; }
-    // Fifty more at one end; what is too much goes at the other. Nothing happens while an earlier wish is
-    // under way.
+    /// Returns whether the loaded lines end with the newest one.
+    bool IsAtNewest() const { return m_newer.empty() && !m_isCut; }
+    // The next two functions load up to 50 more lines at one end, and unload lines at the other end if there
+    // are more than 200. They do nothing while an earlier request is running.
     void LoadOlder();
     void LoadNewer();
 
-    /// The line shows at once, and says by its state how it goes. A text of blanks isn't sent.
+    /// Adds a line with this text at once, and sends it. The state of the line tells whether that succeeds.
+    /// Ignores text that is only whitespace.
     void Send(const std::string& text);
-    /// One channel of 16-bit samples, 16,000 a second. Less than half a second isn't sent, and of more than a
-    /// minute only the beginning.
+    /// Sends a voice message: 16-bit mono samples at 16 kHz. Ignores recordings of less than half a second,
+    /// and sends only the first minute of longer ones. Does nothing in channels.
     void SendVoice(std::span<const int16_t> samples);
-    /// One that failed.
-    void SendAgain(const std::shared_ptr<Line>& line);
-    /// The user has seen all that is there.
+    /// Sends a line again if its state is Failed, else does nothing.
+    void SendAgain(const std::shared_ptr<ChatLine>& line);
+    /// Marks the partner's lines as read, up to the last one that is loaded.
     void MarkRead();
 
-    // --- For Talks
+    // --- Called by Talks
 
-    /// The world tells of a line.
-    void Add(const std::shared_ptr<Line>& line);
-    /// Goes to the newest lines, some of which may never have come.
-    void CatchUp();
-    /// The line broke: whoever reads further up gets there by and by.
-    void Resume();
-    /// Has a draft, or own lines that the world doesn't know.
-    bool IsUnfinished() const { return !m_own.empty() || !draft.empty(); }
+    /// Adds a line that the server has sent.
+    void Add(const std::shared_ptr<ChatLine>& line);
+    /// Goes back to the newest lines, and fetches them again because some may have been missed.
+    void GoToNewest();
+    /// Fetches the lines that were missed during a lost connection. If the user is reading older lines, does
+    /// so only when the user scrolls down to the missed ones.
+    void OnReconnected();
+    /// Returns whether there is a draft, or a line by the user that the server hasn't sent back yet.
+    bool HasUnsentMessages() const { return !m_own.empty() || !draft.empty(); }
 
 private:
     class Recording;
-    /// An own line that the world hasn't told yet, and the file of a voice message until it's sent.
+    /// A line by the user that the server hasn't sent back yet. `recording` is the file of a voice message
+    /// until it has been sent; otherwise null.
     struct Own {
-        std::shared_ptr<Line> line;
+        std::shared_ptr<ChatLine> line;
         std::shared_ptr<Recording> recording;
     };
 
-    /// The last ones before that time; 0 means now. Nothing is taken after a failure.
-    void Fetch(size_t count, uint64_t before, std::function<void(const Lines&)> take);
+    /// Fetches the last `count` lines before the time `before`, or the newest lines if `before` is 0. Calls
+    /// `take` with them, unless the request fails.
+    void FetchLines(size_t count, uint64_t before, std::function<void(const Lines&)> take);
     void FetchNewest();
-    void TakeNewest(const Lines& page, const Lines& sent);
-    void Put(std::shared_ptr<Line> told);
-    /// The one that the world tells of; none for who has written elsewhere.
-    std::shared_ptr<Line> FindOwn(const Line& told) const;
-    void ShowOwn();
-    void Drop(const std::shared_ptr<Line>& line);
+    void MergeNewest(const Lines& page, const Lines& sent);
+    void InsertLine(std::shared_ptr<ChatLine> chatLine);
+    /// Finds the user's own line that the server has sent back as `chatLine`. Returns null if the user wrote
+    /// it on another device.
+    std::shared_ptr<ChatLine> FindOwnLine(const ChatLine& chatLine) const;
+    void InsertOwnLines();
+    void Drop(const std::shared_ptr<ChatLine>& line);
     void DropOldest();
-    /// None when the world has told nothing yet.
-    std::shared_ptr<Line> LastTold() const;
+    /// Returns the last loaded line that came from the server, or null.
+    std::shared_ptr<ChatLine> LastFromServer() const;
 
-    void Begin(Own own);
-    void OnAnswer(const std::shared_ptr<Line>& line, int32_t status,
+    void SendLine(Own own);
+    void OnAnswer(const std::shared_ptr<ChatLine>& line, int32_t status,
                   const Records::SendChatMessageResponse* answer);
 
     engine::Ref<Talks> m_talks;
-    /// In the order in which they were said; those behind the run are kept for who reads further up.
+    /// `m_lines`: the loaded lines. `m_newer`: later lines, which LoadNewer() adds when the user scrolls
+    /// down. Both are sorted by time.
     Lines m_lines, m_newer;
-    /// More was said after the last of them.
+    /// Whether there are later lines that are neither in m_lines nor in m_newer.
     bool m_isCut = false;
-    /// Nothing was said before the first one.
+    /// Whether the first line in m_lines is the first one of the whole chat.
     bool m_beginsHere = false;
     std::vector<Own> m_own;
-    /// After this one some may be missing; none when all are there.
-    std::shared_ptr<Line> m_sure;
+    /// The last line before a possible gap: later lines may be missing until the newest page has arrived.
+    /// Null if there is no gap.
+    std::shared_ptr<ChatLine> m_beforeGap;
     bool m_isFetching = false;
-    /// The newest page is to be fetched once more.
+    /// Whether to fetch the newest page again when the running request has ended.
     bool m_isStale = false;
 };
 

@@ -13,17 +13,18 @@ void Face::Show(uint64_t role, const std::string& name, bool isOnline) {
     online->SetActive(isOnline);
     if (std::exchange(m_role, role) == role) return;
     SetPicture(nullptr);
-    m_likeness.Forget();
-    AskForPicture();
+    m_portrait.Release();
+    LoadPortrait();
 }
 
-void Face::AskForPicture() {
-    if (m_role) m_likeness.Ask(*this, m_role, [this](const Likeness::Sprite& sprite) { SetPicture(sprite); });
+void Face::LoadPortrait() {
+    if (m_role)
+        m_portrait.Load(*this, m_role, [this](const PortraitLoader::Sprite& sprite) { SetPicture(sprite); });
 }
 
 void Face::ShowChannel() { Show(0, "", false); }
 
-void Face::SetPicture(const Likeness::Sprite& sprite) {
+void Face::SetPicture(const PortraitLoader::Sprite& sprite) {
     picture->SetSprite(sprite);
     letter->SetEnabled(!sprite);
 }

@@ -2,12 +2,12 @@
 
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/Portrait.h"
-#include "session/figure/Likeness.h"
+#include "session/figure/PortraitLoader.h"
 
 namespace Hotfix {
 
-/// Somebody's portrait in a list or a title. Who has none is shown by the first letter of the name, and a
-/// channel by a sign.
+/// A player's portrait in a list or a title. Players without a portrait are shown by the first letter of
+/// their name, and channels by an icon.
 class Face : public engine::Component {
 public:
     engine::Ref<engine::ui::Label> letter;
@@ -18,16 +18,17 @@ public:
     void Show(uint64_t role, const std::string& name, bool isOnline);
     void ShowChannel();
 
-    void OnEnabled() override { AskForPicture(); }
+    void OnEnabled() override { LoadPortrait(); }
 
     BOOST_DESCRIBE_CLASS(Face, (engine::Component), (letter, sign, picture, online), (), ())
 
 private:
-    /// Again each time that it comes into view: others change theirs, and a server may have been away.
-    void AskForPicture();
-    void SetPicture(const Likeness::Sprite& sprite);
+    /// Requests the portrait. Runs again each time the face appears, because players change their portraits,
+    /// and because the server may have been unavailable.
+    void LoadPortrait();
+    void SetPicture(const PortraitLoader::Sprite& sprite);
 
-    Likeness m_likeness;
+    PortraitLoader m_portrait;
     uint64_t m_role = 0;
 };
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/scene/Scenes.h"
-#include "session/figure/Names.h"
+#include "session/figure/CharacterTag.h"
 
 namespace Hotfix {
 
@@ -22,25 +22,25 @@ void FriendMark::Update() {
         std::ranges::any_of(m_contacts->Friends(), [=](const auto& known) { return known->RoleId == id; });
     if (!isFriend) return Hide();
     if (!m_mark && !m_making.Running()) m_making = StartTask(Make());
-    // From the feet on, as the manager counts.
-    if (const auto manager = Names::Manager(); manager && m_mark)
+    // The manager places friend marks relative to the feet, so pass the figure's own transform.
+    if (const auto manager = CharacterTag::Manager(); manager && m_mark)
         manager->Show(&Owner().Transform(), m_mark.Get(), HeadTopShowType::Firend);
 }
 
 engine::Task<> FriendMark::Make() {
     const auto loading =
-        engine::Catalog::Internal().LoadAsset<engine::Template>("mobile/UI/FriendMark.prefab");
+        engine::Catalog::OfClient().LoadAsset<engine::Template>("mobile/UI/FriendMark.prefab");
     co_await loading;
     if (!loading->Result()) co_return;
     m_mark = engine::Instantiate(loading->Result()->Root());
-    // They may be none any more.
+    // The friendship may have ended while the mark was loading.
     Update();
 }
 
 void FriendMark::Hide() {
     if (!m_mark) return;
-    // Only names can be taken away.
-    if (const auto manager = Names::Manager()) manager->Close(m_mark.Get(), HeadTopShowType::Name);
+    // Pass the type `Name`, although this is a friend mark: Close() ignores the type `Firend`.
+    if (const auto manager = CharacterTag::Manager()) manager->Close(m_mark.Get(), HeadTopShowType::Name);
     m_mark->SetActive(false);
 }
 

@@ -6,11 +6,12 @@
 
 namespace Hotfix {
 
-/// The sign beside the head of somebody's figure, which has it as a component: seen for as long as they are
-/// the user's friend.
+/// The mark beside the head of a player's figure, which is visible while the player is the user's friend. Add
+/// this component to the figure.
 class FriendMark : public engine::Component {
 public:
-    /// Who it is may be known only by now.
+    /// Shows the mark if this figure's player is a friend; otherwise, hides it. Call this when the figure has
+    /// been assigned to a player.
     void Update();
 
     void OnCreated() override;
@@ -25,7 +26,7 @@ private:
     void Hide();
 
     engine::Ref<Telvo::Zuzi::QEL::MetaCore::NetworkAvatar> m_avatar;
-    /// None where nobody has friends.
+    /// Null if there was no Contacts component when the figure was created.
     engine::Ref<Contacts> m_contacts;
     engine::Ref<engine::SceneObject> m_mark;
     engine::TaskHandle m_making;

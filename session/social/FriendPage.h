@@ -5,12 +5,13 @@
 
 namespace Hotfix {
 
-/// What the user can do about a friend: write, give a note, or end the friendship.
+/// The page of one friend, where the user can write to them, set a note or end the friendship.
 class FriendPage : public engine::Component {
 public:
     engine::Ref<Face> face;
     engine::Ref<engine::ui::Label> name, state;
-    /// Has a text field of either kind.
+    /// The object with the text field for the user's note about the friend: an InputField, or a VrInputField
+    /// on headsets.
     engine::Ref<engine::SceneObject> note;
 
     void Show(uint64_t role);
@@ -19,18 +20,18 @@ public:
 
     void OnCreated() override;
     void OnFrame() override;
-    /// Keeps the note.
+    /// Saves the user's note about the friend.
     void OnDisabled() override;
 
     BOOST_DESCRIBE_CLASS(FriendPage, (engine::Component), (face, name, state, note, Write, AskToRemove), (),
                          ())
 
 private:
-    void Fill();
-    void KeepNote();
+    void Refresh();
+    void SaveNote();
 
     uint64_t m_role = 0;
-    /// As the world last told it.
+    /// The user's note about the friend, as the server last sent it.
     std::string m_note;
     Telvo::Vask::Internal::UI::Question m_question;
 };

@@ -7,22 +7,22 @@
 
 namespace Hotfix {
 
-/// An entry of the list of friends.
+/// An entry on the friends page: a friend, a player who has sent a request, or a search result.
 struct Person {
     uint64_t role = 0;
     std::string name;
-    /// What the user calls a friend.
+    /// The user's note for a friend, which is shown instead of the name; empty if there is none.
     std::string note;
     bool isOnline = false;
     Contacts::Relation relation = Contacts::Relation::Stranger;
 };
 
-/// Shows a Person, with the buttons for what can be done about them.
+/// A row that shows a Person, with the buttons that fit this person's relation to the user.
 class PersonRow : public Telvo::Zuzi::QEL::UI::DynamicInfinityItem, public engine::ui::ClickHandler {
 public:
     engine::Ref<Face> face;
     engine::Ref<engine::ui::Label> name, state;
-    // Answers to a request; to ask a stranger, or what came of it; a friend's details.
+    // `yes` and `no` answer a request, `ask` sends one to a stranger, and `more` opens a friend's page.
     engine::Ref<engine::ui::Button> yes, no, ask, more;
 
     void OnCreated() override;
@@ -32,20 +32,22 @@ public:
     BOOST_DESCRIBE_CLASS(PersonRow, (DynamicInfinityItem), (face, name, state, yes, no, ask, more), (), ())
 
 private:
-    const Person& Shown() const { return **GetData<std::shared_ptr<Person>>(); }
-    void Answer(bool accepts);
+    const Person& ShownPerson() const { return **GetData<std::shared_ptr<Person>>(); }
+    void AnswerRequest(bool accepts);
 
-    /// Who is shown, and since when.
+    /// `m_role`: id of the player in this row. `m_since`: the engine::Now() at which the row began to show
+    /// this player.
     uint64_t m_role = 0;
     double m_since = 0;
 };
 
-/// Who wants to become a friend, and who is one. With a text in the field, whoever has it in their name.
+/// The page that lists friend requests and friends, or the players whose names contain the searched text.
 class FriendsPage : public RowPage<Person> {
 public:
-    /// Has a text field of either kind.
+    /// The object with the search field: an InputField, or a VrInputField on headsets.
     engine::Ref<engine::SceneObject> wanted;
-    /// Who may ask the user: in the order of Contacts::Openness.
+    /// Toggles with which the user chooses who can become their friend, in the order of
+    /// Contacts::FriendPolicy.
     std::vector<engine::Ref<engine::ui::Toggle>> openness;
 
     void OnCreated() override;
@@ -57,16 +59,17 @@ public:
 protected:
     Entries Collect() override;
     std::string Hint(const Entries& entries) const override;
-    void Choose(Person& person) override;
+    void OnEntryChosen(Person& person) override;
 
 private:
     engine::Task<> Search();
-    void ShowOpenness();
+    void ShowFriendPolicy();
 
     std::string m_part;
-    /// None until the answer for m_part is there.
+    /// The players whose names contain `m_part`, the searched text; std::nullopt until the server has
+    /// answered.
     std::optional<Contacts::Found> m_found;
-    /// Nobody could be asked about m_part.
+    /// Whether the last search has failed.
     bool m_failed = false;
     engine::TaskHandle m_searching;
 };

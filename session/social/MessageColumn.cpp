@@ -17,30 +17,30 @@ void MessageColumn::Show(std::shared_ptr<Conversation> talk) {
     if (!m_talk) return;
     m_changes = m_talk->onChanged.Subscribe({this, [this] {
                                                  m_isKnown = true;
-                                                 m_pace.Want();
+                                                 m_throttle.RequestUpdate();
                                              }});
-    ShowEnd();
+    ScrollToEnd();
 }
 
-void MessageColumn::ShowEnd() {
+void MessageColumn::ScrollToEnd() {
     m_toEnd = m_stale = true;
     m_nearTop = m_nearEnd = false;
 }
 
-void MessageColumn::SetHeard(std::shared_ptr<Line> line) {
-    m_heard = std::move(line);
+void MessageColumn::SetPlayingLine(std::shared_ptr<ChatLine> line) {
+    m_playing = std::move(line);
     m_stale = true;
 }
 
 void MessageColumn::OnFrame() {
     if (!m_talk) return;
-    if (m_pace.IsDue() || m_stale) Fill();
+    if (m_throttle.IsDue() || m_stale) Refresh();
     LoadMore();
 }
 
 // ---- Rows
 
-float MessageColumn::EdgeOf(const Row& row) {
+float MessageColumn::RowBottom(const Row& row) {
     const RectangleTransform& place = *RectangleTransform::Of(row->Owner());
     return place.AnchoredPosition().y - place.Pivot().y * place.Size().y;
 }
@@ -52,20 +52,21 @@ bool MessageColumn::IsAtEnd() const {
            view.Content()->Size().y - view.Viewport()->Size().y - Near;
 }
 
-void MessageColumn::Fill() {
+void MessageColumn::Refresh() {
     ScrollView& view = *GetComponent<ScrollView>();
     RectangleTransform& content = *view.Content();
-    const bool toEnd = (m_toEnd || IsAtEnd()) && m_talk->EndsNow();
+    const bool toEnd = (m_toEnd || IsAtEnd()) && m_talk->IsAtNewest();
     struct Place {
         Row row;
-        std::shared_ptr<Line> line;
+        std::shared_ptr<ChatLine> line;
         float edge;
     };
     std::vector<Place> seen;
     for (const Row& row : m_rows)
-        if (EdgeOf(row) + content.AnchoredPosition().y < 0) seen.push_back({row, row->Shown(), EdgeOf(row)});
+        if (RowBottom(row) + content.AnchoredPosition().y < 0)
+            seen.push_back({row, row->ShownLine(), RowBottom(row)});
 
-    ChooseRows();
+    UpdateRows();
     engine::ui::Layout::RebuildNow(content);
     empty->Owner().SetActive(m_rows.empty() && m_isKnown);
 
@@ -75,16 +76,17 @@ void MessageColumn::Fill() {
         return;
     }
     for (const Place& place : seen) {
-        if (place.row->Shown() != place.line) continue;
-        return view.Shift({0, place.edge - EdgeOf(place.row)});
+        if (place.row->ShownLine() != place.line) continue;
+        return view.ShiftContent({0, place.edge - RowBottom(place.row)});
     }
 }
 
-/// A row for each line, those that are there and next to them some more: to make all at once would be felt.
-void MessageColumn::ChooseRows() {
+/// Updates the rows to match the conversation's lines. Adds at most 12 rows at a time, next to the existing
+/// ones, because creating all rows in one frame would cause a noticeable delay.
+void MessageColumn::UpdateRows() {
     const Conversation::Lines& lines = m_talk->GetLines();
-    std::unordered_map<const Line*, Row> known;
-    for (const Row& row : m_rows) known.emplace(row->Shown().get(), row);
+    std::unordered_map<const ChatLine*, Row> known;
+    for (const Row& row : m_rows) known.emplace(row->ShownLine().get(), row);
     size_t first = lines.size(), last = 0;
     for (size_t i = 0; i < lines.size(); ++i) {
         if (!known.contains(lines[i].get())) continue;
@@ -105,11 +107,11 @@ void MessageColumn::ChooseRows() {
     }
     for (const auto& [line, row] : known) Release(row);
     for (size_t i = 0; i < rows.size(); ++i) {
-        const std::shared_ptr<Line>& line = lines[first + i];
+        const std::shared_ptr<ChatLine>& line = lines[first + i];
         if (!rows[i]) rows[i] = MakeRow(line->isOwn);
         if (rows[i]->Owner().SiblingIndex() != i) rows[i]->Owner().SetSiblingIndex(i);
         rows[i]->Show(line, first + i > 0 ? lines[first + i - 1].get() : nullptr, m_talk->partner.IsChannel(),
-                      line == m_heard);
+                      line == m_playing);
     }
     m_rows = std::move(rows);
 }
@@ -126,7 +128,7 @@ MessageColumn::Row MessageColumn::MakeRow(bool isOwn) {
                                                       &GetComponent<ScrollView>()->Content()->Owner());
     object->SetActive(true);
     const Row row = object->GetComponent<MessageLine>();
-    const auto tap = [this, row] { onTapped.Raise(row->Shown()); };
+    const auto tap = [this, row] { onTapped.Raise(row->ShownLine()); };
     row->bubble->onClick += {this, tap};
     row->note->GetComponent<engine::ui::Button>()->onClick += {this, tap};
     return row;
@@ -134,7 +136,7 @@ MessageColumn::Row MessageColumn::MakeRow(bool isOwn) {
 
 void MessageColumn::Release(const Row& row) {
     row->Owner().SetActive(false);
-    m_spare[row->Shown()->isOwn].push_back(row);
+    m_spare[row->ShownLine()->isOwn].push_back(row);
 }
 
 // ---- Scrolling
@@ -144,10 +146,11 @@ void MessageColumn::LoadMore() {
     const ScrollView& view = *GetComponent<ScrollView>();
     const float above = view.Content()->AnchoredPosition().y, height = view.Viewport()->Size().y;
     const float below = view.Content()->Size().y - height - above;
-    // Once for each time that the reader comes there: whoever has all doesn't ask again and again.
+    // Request more lines only once each time the view comes near an end, and not in every frame while it
+    // stays there.
     const float near = height / 2;
     if (std::exchange(m_nearTop, above < near) != m_nearTop && m_nearTop) m_talk->LoadOlder();
-    if (std::exchange(m_nearEnd, below < near) != m_nearEnd && m_nearEnd && !m_talk->EndsNow())
+    if (std::exchange(m_nearEnd, below < near) != m_nearEnd && m_nearEnd && !m_talk->IsAtNewest())
         m_talk->LoadNewer();
 }
 

@@ -8,22 +8,24 @@
 
 namespace Hotfix {
 
-/// What was said, from top to bottom, on the scroll view that it stands on. Whoever reads at its end goes on
-/// doing so; else what is in sight stays where it is, whatever comes above or below.
+/// The lines of a conversation from top to bottom, in the ScrollView on the same object. When scrolled to the
+/// end, the view follows new lines. Elsewhere, the visible lines stay in place while others are added above
+/// or below them.
 class MessageColumn : public engine::Component {
 public:
-    /// Each line is a copy of one.
+    /// The objects that are copied to make the rows: `mine` for the user's own lines, `theirs` for lines of
+    /// other players.
     engine::Ref<MessageLine> mine, theirs;
     engine::Ref<engine::ui::Label> empty;
 
-    engine::Event<const std::shared_ptr<Line>&> onTapped;
+    engine::Event<const std::shared_ptr<ChatLine>&> onTapped;
 
-    /// From the end on. None forgets the last one.
+    /// Shows `talk`, scrolled to its end. Null clears the column.
     void Show(std::shared_ptr<Conversation> talk);
-    void ShowEnd();
-    /// The voice message that is heard; none when it's over.
-    void SetHeard(std::shared_ptr<Line> line);
-    const std::shared_ptr<Line>& Heard() const { return m_heard; }
+    void ScrollToEnd();
+    /// Sets which voice message is playing; null when playback has ended.
+    void SetPlayingLine(std::shared_ptr<ChatLine> line);
+    const std::shared_ptr<ChatLine>& PlayingLine() const { return m_playing; }
 
     void OnFrame() override;
 
@@ -32,29 +34,32 @@ public:
 private:
     using Row = engine::Ref<MessageLine>;
 
-    void Fill();
-    void ChooseRows();
+    void Refresh();
+    void UpdateRows();
     Row MakeRow(bool isOwn);
     void Release(const Row& row);
     void LoadMore();
     bool IsAtEnd() const;
-    /// Its lower edge, counted from the column's top.
-    static float EdgeOf(const Row& row);
+    /// Returns the y coordinate of the row's lower edge, relative to the top of the column.
+    static float RowBottom(const Row& row);
 
     std::shared_ptr<Conversation> m_talk;
     engine::Subscription m_changes;
     std::vector<Row> m_rows;
-    /// To be used again: others' and own.
+    /// Hidden rows that can be used again: [0] for lines of other players, [1] for the user's own lines.
     std::array<std::vector<Row>, 2> m_spare;
-    /// An answer may come while one is sending.
-    Pace m_pace{0.03};
-    std::shared_ptr<Line> m_heard;
+    /// Limits how often the rows are updated. The interval is so short that a reply appears at once, even if
+    /// the user has just sent something.
+    Throttle m_throttle{0.03};
+    std::shared_ptr<ChatLine> m_playing;
     bool m_toEnd = false;
-    /// The world has told what was said, if anything was.
+    /// Whether the conversation's first page has arrived. Until then, the `empty` label stays hidden.
     bool m_isKnown = false;
-    /// The next frame fills it, whatever the pace: rows are still to be made, or look different.
+    /// Whether the next frame updates the rows regardless of m_throttle, because some are missing or have to
+    /// look different.
     bool m_stale = false;
-    /// Near an end for which more was asked.
+    /// Whether the view was near the top, or near the end, in the last frame. More lines are requested only
+    /// when one of these becomes true.
     bool m_nearTop = false, m_nearEnd = false;
 };
 

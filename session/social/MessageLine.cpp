@@ -7,7 +7,7 @@
 namespace Hotfix {
 
 using Telvo::Zuzi::QEL::MetaCore::Localization;
-using State = Line::State;
+using State = ChatLine::State;
 
 namespace {
 
@@ -16,17 +16,19 @@ void SetTextOrHide(engine::ui::Label& label, const std::string& text) {
     label.SetText(text);
 }
 
-int DayOf(const Line& line) { return engine::Clock::LocalTime(static_cast<int64_t>(line.time)).tm_yday; }
+int DayOf(const ChatLine& line) { return engine::Clock::LocalTime(static_cast<int64_t>(line.time)).tm_yday; }
 
 }  // namespace
 
-void MessageLine::Show(const std::shared_ptr<Line>& line, const Line* before, bool isChannel, bool plays) {
-    /// After which what is said has a time of its own, in milliseconds. So has what is said after midnight.
+void MessageLine::Show(const std::shared_ptr<ChatLine>& line, const ChatLine* before, bool isChannel,
+                       bool plays) {
+    // A line shows its time if the previous line is from another day, or more than this many milliseconds
+    // older.
     constexpr uint64_t Pause = 10 * 60'000;
     if (std::exchange(m_line, line) != line) m_state.reset();
     const bool isLater =
         line->time && (!before || line->time > before->time + Pause || DayOf(*line) != DayOf(*before));
-    SetTextOrHide(*time, isLater ? TellTime(line->time, UtcMilliseconds(), true) : "");
+    SetTextOrHide(*time, isLater ? FormatMessageTime(line->time, ServerMilliseconds(), true) : "");
     const bool isNamed = isChannel && !line->isOwn && (isLater || !before || before->from != line->from);
     SetTextOrHide(*name, isNamed ? line->name : "");
     ShowText(plays);
@@ -39,7 +41,7 @@ void MessageLine::ShowText(bool plays) {
     icon->SetShape(plays ? "stop" : "play");
     text->SetText(isVoice ? engine::Format("{0}″", static_cast<int>(std::ceil(m_line->seconds)))
                           : m_line->text);
-    // The longer it takes, the longer it is.
+    // The longer the recording, the wider the bubble.
     constexpr float Shortest = 170, Second = 5;
     bubble->GetComponent<engine::ui::LayoutElement>()->SetPreferredWidth(
         isVoice ? Shortest + Second * std::min(m_line->seconds, 60.0f) : -1);
@@ -50,7 +52,7 @@ void MessageLine::ShowState() {
     if (m_state == m_line->state) return;
     m_state = m_line->state;
     m_waiting.Stop();
-    if (m_state == State::OnTheWay) m_waiting = StartTask(TellSlowness());
+    if (m_state == State::Sending) m_waiting = StartTask(ShowSending());
     const char* why = m_state == State::Failed    ? "talk_failed"
                       : m_state == State::Refused ? "talk_refused"
                       : m_state == State::Banned  ? "talk_banned"
@@ -59,8 +61,9 @@ void MessageLine::ShowState() {
     SetTextOrHide(*note, why ? Localization::Get(why) : "");
 }
 
-/// Most are there before anybody could read that they are on their way.
-engine::Task<> MessageLine::TellSlowness() {
+/// Shows that the line is still being sent, but only after a second: most lines arrive sooner, and need no
+/// such note.
+engine::Task<> MessageLine::ShowSending() {
     co_await engine::Seconds(1);
     SetTextOrHide(*note, Localization::Get("talk_on_the_way"));
 }

@@ -7,27 +7,28 @@
 
 namespace Hotfix {
 
-/// Something that was said, with all that belongs to it: when, by whom, and what became of it.
+/// The view of one line in a conversation, with its time, its author and whether it was sent.
 class MessageLine : public engine::Component {
 public:
     engine::Ref<engine::ui::Label> time, name, text, note;
     engine::Ref<engine::ui::Button> bubble;
-    /// Of voice messages.
+    /// The play or stop icon of a voice message.
     engine::Ref<engine::ui::Image> icon;
 
-    /// `before` is the line above; none for the first one. `plays` only concerns voice messages.
-    void Show(const std::shared_ptr<Line>& line, const Line* before, bool isChannel, bool plays);
-    const std::shared_ptr<Line>& Shown() const { return m_line; }
+    /// Shows `line`. `before` is the line above it, or null. `plays` tells whether the line's voice message
+    /// is playing.
+    void Show(const std::shared_ptr<ChatLine>& line, const ChatLine* before, bool isChannel, bool plays);
+    const std::shared_ptr<ChatLine>& ShownLine() const { return m_line; }
 
     BOOST_DESCRIBE_CLASS(MessageLine, (engine::Component), (time, name, text, note, bubble, icon), (), ())
 
 private:
     void ShowText(bool plays);
     void ShowState();
-    engine::Task<> TellSlowness();
+    engine::Task<> ShowSending();
 
-    std::shared_ptr<Line> m_line;
-    std::optional<Line::State> m_state;
+    std::shared_ptr<ChatLine> m_line;
+    std::optional<ChatLine::State> m_state;
     engine::TaskHandle m_waiting;
 };
 

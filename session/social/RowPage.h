@@ -6,13 +6,15 @@
 
 namespace Hotfix {
 
-/// Lets something happen at once, and after that a few times a second at most, however often it is wanted.
-class Pace {
+/// Limits how often something is updated: at once after the first RequestUpdate(), and then at most once per
+/// interval (in seconds).
+class Throttle {
 public:
-    explicit Pace(double interval = 0.2) : m_interval(interval) {}
+    explicit Throttle(double interval = 0.2) : m_interval(interval) {}
 
-    void Want() { m_wanted = true; }
-    /// True once for what was wanted.
+    void RequestUpdate() { m_wanted = true; }
+    /// Returns whether to update now. Returns true once after one or more calls of RequestUpdate(), as soon
+    /// as the interval has passed.
     bool IsDue() {
         const double now = engine::Now();
         if (!m_wanted || now < m_next) return false;
@@ -27,7 +29,8 @@ private:
     double m_next = 0;
 };
 
-/// A page with a list of T that keeps its place while entries change, and words for when there are none.
+/// A page with a list of T, and a hint for when the list is empty. The scroll position doesn't change when
+/// the entries do.
 template <typename T>
 class RowPage : public Telvo::Zuzi::QEL::UI::ScrollViewPanel<std::shared_ptr<T>> {
     using Base = Telvo::Zuzi::QEL::UI::ScrollViewPanel<std::shared_ptr<T>>;
@@ -40,25 +43,25 @@ public:
 
     void OnCreated() override {
         this->InitRendererList(
-            {this, [this](Item& item) { Choose(**item.template GetData<std::shared_ptr<T>>()); }}, {},
+            {this, [this](Item& item) { OnEntryChosen(**item.template GetData<std::shared_ptr<T>>()); }}, {},
             {this, &RowPage::Refresh});
     }
-    /// The base's would go to the list's beginning.
+    /// Replaces the base class's function, which would scroll to the beginning of the list.
     void OnEnabled() override { Refresh(); }
     void OnFrame() override {
-        if (m_pace.IsDue()) Refresh();
+        if (m_throttle.IsDue()) Refresh();
     }
 
     BOOST_DESCRIBE_CLASS(RowPage, (Base), (empty), (), ())
 
 protected:
     virtual Entries Collect() = 0;
-    /// What the user can do while these are all.
+    /// Returns the hint to show with `entries`, such as what to do if there are none. Empty for no hint.
     virtual std::string Hint(const Entries& entries) const = 0;
-    virtual void Choose(T& entry) = 0;
+    virtual void OnEntryChosen(T& entry) = 0;
 
-    /// The entries may be other ones by now.
-    void Changed() { m_pace.Want(); }
+    /// Updates the list soon. Call this when the entries may have changed.
+    void RefreshSoon() { m_throttle.RequestUpdate(); }
 
 private:
     void Refresh() {
@@ -73,12 +76,12 @@ private:
         if (!list.HasInited()) return;
         if (!list.GetDataProvider()) return list.SetDataProvider(this->m_dataList);
         if (!sameCount) return list.RefreshDataProvider();
-        // Rows that stay don't lose the finger that is on them.
+        // Keep the rows and only change their data, so that a touch on a row isn't interrupted.
         for (Item* row : list.Owner().template GetComponentsBelow<Item>())
             if (row->DRect()) row->SetData(this->m_dataList->At(row->DRect()->Index));
     }
 
-    Pace m_pace;
+    Throttle m_throttle;
 };
 
 }  // namespace Hotfix

@@ -10,14 +10,14 @@ namespace Hotfix {
 void SocialButton::OnCreated() {
     RedBtnBase::OnCreated();
     const auto tell = [this] { engine::MessageBus::Get().Post(_redMsgStr); };
-    Model<Talks>().onChanged += {this, tell};
-    Model<Contacts>().onChanged += {this, tell};
+    UserPart<Talks>().onChanged += {this, tell};
+    UserPart<Contacts>().onChanged += {this, tell};
 }
 
 void SocialButton::SetMsgStr() { _redMsgStr = "SocialNews"; }
 
 void SocialButton::SetNew() {
-    _redDot->SetActive(Model<Talks>().Unread() > 0 || !Model<Contacts>().Requests().empty());
+    _redDot->SetActive(UserPart<Talks>().UnreadCount() > 0 || !UserPart<Contacts>().Requests().empty());
 }
 
 void SocialButton::OnPointerClick(engine::ui::PointerData&) {

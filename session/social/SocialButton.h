@@ -5,8 +5,8 @@
 
 namespace Hotfix {
 
-/// Opens the panel with talks and friends, or closes it. Has a red dot while a private message is unread or
-/// somebody waits for an answer.
+/// The button that opens and closes the panel with chats and friends. Its red dot is visible while there are
+/// unread private messages or unanswered friend requests.
 class SocialButton : public Telvo::Zuzi::QEL::UI::RedBtnBase, public engine::ui::ClickHandler {
 public:
     void OnPointerClick(engine::ui::PointerData& data) override;

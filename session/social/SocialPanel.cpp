@@ -25,7 +25,7 @@ engine::Maybe<SocialPanel> SocialPanel::Find() {
 void SocialPanel::Open(std::function<void(SocialPanel&)> show) {
     UIManager::Instance()->OpenPanel(Path, [show = std::move(show)](engine::Maybe<UI::BaseUI> view) {
         if (!view) return;
-        // An old search would hide who waits for an answer.
+        // Clear the last search, which would hide new friend requests.
         SetTextIn(*view->GetComponent<SocialPanel>()->friends->wanted, "");
         show(*view->GetComponent<SocialPanel>());
     });
@@ -33,9 +33,9 @@ void SocialPanel::Open(std::function<void(SocialPanel&)> show) {
 
 void SocialPanel::Open() {
     Open([](SocialPanel& panel) {
-        // First, since a tab that can't be seen belongs to no group, and leaves the other one on.
+        // Show the tabs first: while they're hidden, they aren't in their toggle group, and both could be on.
         panel.Back();
-        const bool wanted = Model<Talks>().Unread() == 0 && !Model<Contacts>().Requests().empty();
+        const bool wanted = UserPart<Talks>().UnreadCount() == 0 && !UserPart<Contacts>().Requests().empty();
         (wanted ? panel.friendsTab : panel.talksTab)->SetIsOn(true);
     });
 }
@@ -49,15 +49,15 @@ void SocialPanel::Close() { UIManager::Instance()->Close(&Owner()); }
 void SocialPanel::OnCreated() {
     talksTab->onValueChanged += {this, [this](bool on) { talks->Owner().SetActive(on); }};
     friendsTab->onValueChanged += {this, [this](bool on) { friends->Owner().SetActive(on); }};
-    Model<Talks>().onChanged += {this, &SocialPanel::ShowDots};
-    Model<Contacts>().onChanged += {this, &SocialPanel::ShowDots};
-    ShowDots();
+    UserPart<Talks>().onChanged += {this, &SocialPanel::UpdateRedDots};
+    UserPart<Contacts>().onChanged += {this, &SocialPanel::UpdateRedDots};
+    UpdateRedDots();
 }
 
-void SocialPanel::ShowDots() {
-    talksDot->SetActive(Model<Talks>().Unread() > 0);
-    friendsDot->SetActive(!Model<Contacts>().Requests().empty());
-    friendsTab->Owner().SetActive(Contacts::AreOffered());
+void SocialPanel::UpdateRedDots() {
+    talksDot->SetActive(UserPart<Talks>().UnreadCount() > 0);
+    friendsDot->SetActive(!UserPart<Contacts>().Requests().empty());
+    friendsTab->Owner().SetActive(Contacts::AreShownInSpace());
 }
 
 void SocialPanel::ShowPage(const engine::SceneObject& page) {

@@ -8,29 +8,30 @@
 
 namespace Hotfix {
 
-/// The panel at the side with all talks and friends. One page is seen at a time.
+/// The panel at the side with all chats and friends. Shows one page at a time.
 class SocialPanel : public engine::Component {
 public:
-    /// With the talks and the friends, one beside the other.
+    /// The page with the tabs for chats and friends.
     engine::Ref<engine::SceneObject> home;
     engine::Ref<engine::ui::Toggle> talksTab, friendsTab;
     engine::Ref<engine::SceneObject> talksDot, friendsDot;
     engine::Ref<TalksPage> talks;
     engine::Ref<FriendsPage> friends;
-    // These open from there.
+    // The pages of a single chat and of a single friend, which open from the lists.
     engine::Ref<TalkPage> talk;
     engine::Ref<FriendPage> person;
 
-    /// None while it's closed.
+    /// Returns the panel, or null while it's closed.
     static engine::Maybe<SocialPanel> Find();
-    /// Opens where something waits.
+    /// Opens the panel with the friends tab if friend requests are waiting and no message is unread, else
+    /// with the tab for chats.
     static void Open();
     static void OpenTalk(uint64_t role, const std::string& name);
     void Close();
 
     void ShowTalk(const Partner& partner, const std::string& name);
     void ShowFriend(uint64_t role);
-    /// To the talks or the friends, whichever were seen last.
+    /// Goes back to the chats or the friends, whichever tab was open last.
     void Back();
 
     void OnCreated() override;
@@ -43,7 +44,7 @@ public:
 private:
     static void Open(std::function<void(SocialPanel&)> show);
     void ShowPage(const engine::SceneObject& page);
-    void ShowDots();
+    void UpdateRedDots();
 };
 
 }  // namespace Hotfix

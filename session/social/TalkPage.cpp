@@ -22,32 +22,32 @@ using MetaCore::Localization;
 void TalkPage::OnCreated() {
     m_recorder = Owner().AddComponent<VoiceRecorder>();
     m_player = Owner().AddComponent<VoicePlayer>();
-    m_player->onEnded += {this, [this] { column->SetHeard(nullptr); }};
-    column->onTapped += {this, &TalkPage::Tap};
-    Model<Contacts>().onChanged += {this, &TalkPage::ShowTitle};
+    m_player->onEnded += {this, [this] { column->SetPlayingLine(nullptr); }};
+    column->onTapped += {this, &TalkPage::OnLineTapped};
+    UserPart<Contacts>().onChanged += {this, &TalkPage::ShowTitle};
     if (const auto line = field->GetComponent<engine::ui::InputField>())
         line->onSubmit += {this, [this](const std::string&) { Send(); }};
     const auto press = microphone->Owner().GetOrAddComponent<engine::ui::PressTrigger>();
-    press->onDown += {this, [this](engine::ui::PointerData&) { Speak(true); }};
-    press->onUp += {this, [this](engine::ui::PointerData&) { Speak(false); }};
+    press->onDown += {this, [this](engine::ui::PointerData&) { OnMicrophoneButton(true); }};
+    press->onUp += {this, [this](engine::ui::PointerData&) { OnMicrophoneButton(false); }};
 }
 
 void TalkPage::Show(const Partner& partner, const std::string& called) {
-    if (m_talk && m_talk->partner == partner) return column->ShowEnd();
-    KeepDraft();
-    // What was begun in the talk before isn't for this one.
+    if (m_talk && m_talk->partner == partner) return column->ScrollToEnd();
+    SaveDraft();
+    // End what was begun in the previous chat: a recording, playback or question.
     m_recorder->End();
     m_player->Stop();
     m_question.Close();
     m_called = called;
-    m_talk = Model<Talks>().Open(partner);
-    Model<Talks>().SetSeen(partner);
+    m_talk = UserPart<Talks>().Open(partner);
+    UserPart<Talks>().SetVisibleTalk(partner);
     m_changes = m_talk->onChanged.Subscribe({this, [this] { m_talk->MarkRead(); }});
     m_talk->MarkRead();
     m_hasMicrophone = !engine::Microphone::Devices().empty();
     SetTextIn(*field, m_talk->draft);
     leave->Owner().SetActive(partner.IsChannel());
-    // Channels have texts only.
+    // Hide the microphone in channels, which only accept text.
     microphone->Owner().SetActive(!partner.IsChannel());
     ShowTitle();
     ShowInput();
@@ -55,42 +55,45 @@ void TalkPage::Show(const Partner& partner, const std::string& called) {
 }
 
 void TalkPage::OnDisabled() {
-    KeepDraft();
+    SaveDraft();
     m_question.Close();
     m_changes.End();
     column->Show(nullptr);
     m_talk = nullptr;
-    // At the end of everything it may be gone.
-    if (const auto talks = engine::Scenes::Get().FindFirst<Talks>()) talks->SetSeen({});
+    // When the application ends, Talks may be destroyed before this page.
+    if (const auto talks = engine::Scenes::Get().FindFirst<Talks>()) talks->SetVisibleTalk({});
 }
 
 void TalkPage::ShowTitle() {
     if (!m_talk) return;
     const Partner& partner = m_talk->partner;
-    const Contacts& contacts = Model<Contacts>();
+    const Contacts& contacts = UserPart<Contacts>();
     const auto known = contacts.FindFriend(partner.role);
-    if (const std::string called = Model<Talks>().NameOf(partner.role); !called.empty()) m_called = called;
-    SetLine(*name, m_called);
+    if (const std::string called = UserPart<Talks>().DisplayName(partner.role); !called.empty())
+        m_called = called;
+    SetTruncatedText(*name, m_called);
     if (partner.IsChannel())
         face->ShowChannel();
     else
         face->Show(partner.role, m_called, known && known->IsOnline);
-    const bool asks = !partner.IsChannel() && contacts.RelationTo(partner.role) == Contacts::Relation::Asks;
+    const bool asks =
+        !partner.IsChannel() && contacts.RelationTo(partner.role) == Contacts::Relation::RequestReceived;
     accept->Owner().SetActive(asks);
     call->Owner().SetActive(!partner.IsChannel() && !asks && (!known || known->IsOnline));
-    state->SetText(Localization::Get(Model<Talks>().IsWorlds(partner) ? "talk_world"
-                                     : partner.IsChannel()            ? "talk_channel"
-                                     : asks                           ? "friend_asks"
-                                     : !known                         ? "talk_stranger"
-                                     : known->IsOnline                ? "friend_online"
-                                                                      : "friend_offline"));
+    state->SetText(Localization::Get(UserPart<Talks>().IsWorldChannel(partner) ? "talk_world"
+                                     : partner.IsChannel()                     ? "talk_channel"
+                                     : asks                                    ? "friend_asks"
+                                     : !known                                  ? "talk_stranger"
+                                     : known->IsOnline                         ? "friend_online"
+                                                                               : "friend_offline"));
 }
 
 void TalkPage::OnFrame() {
     if (!m_talk) return;
-    HoldLength(*field, Conversation::Longest);
+    LimitLength(*field, Conversation::LongestMessage);
     m_talk->draft = TextIn(*field);
-    // Whoever takes a call meanwhile speaks to somebody else, who would hear what plays here.
+    // Stop recording and playback when a call begins. The user now speaks to another player, who would also
+    // hear the playback.
     const bool isInCall = VoiceRecorder::IsInCall();
     if (m_recorder->IsRecording() && isInCall) {
         m_recorder->End();
@@ -99,46 +102,46 @@ void TalkPage::OnFrame() {
     if (!std::exchange(m_isInCall, isInCall) && isInCall) m_player->Stop();
     ShowInput();
     constexpr float Longest = 60;
-    if (m_recorder->Seconds() >= Longest) Speak(false);
+    if (m_recorder->Seconds() >= Longest) OnMicrophoneButton(false);
 }
 
 // ---- Writing
 
 void TalkPage::ShowInput() {
-    const int64_t ban = m_talk->partner.IsChannel() ? Model<Talks>().BannedFor() : 0;
+    const int64_t ban = m_talk->partner.IsChannel() ? UserPart<Talks>().BanSecondsLeft() : 0;
     const bool speaks = m_recorder->IsRecording();
     std::string instead;
     if (speaks)
         instead = Localization::Get("talk_recording", static_cast<int>(m_recorder->Seconds()));
     else if (ban > 0)
         instead = Lang::Instance().FormatString("voice_forbid", MetaCore::Utils::FormatTime(ban));
-    // Letters that wait for a word would go with the field.
-    if (!instead.empty() && field->Active()) FinishWord(*field);
+    // Finish the word that is being composed. Otherwise, its letters would be lost when the field is hidden.
+    if (!instead.empty() && field->Active()) CommitComposition(*field);
     field->SetActive(instead.empty());
     closed->Owner().Parent()->SetActive(!instead.empty());
     closed->SetText(instead);
     lit->SetActive(speaks);
     send->SetInteractable(instead.empty());
     microphone->SetInteractable(m_hasMicrophone && !VoiceRecorder::IsInCall() && ban <= 0);
-    call->SetInteractable(Model<Calls>().CurrentState() <= Calls::State::Person);
+    call->SetInteractable(UserPart<Calls>().CurrentState() <= Calls::State::ShowingPlayer);
 }
 
-void TalkPage::KeepDraft() {
+void TalkPage::SaveDraft() {
     if (!m_talk) return;
-    FinishWord(*field);
-    HoldLength(*field, Conversation::Longest);
+    CommitComposition(*field);
+    LimitLength(*field, Conversation::LongestMessage);
     m_talk->draft = TextIn(*field);
 }
 
 void TalkPage::Send() {
     if (!m_talk) return;
-    KeepDraft();
+    SaveDraft();
     const std::string text(engine::Trim(m_talk->draft));
     if (text.empty()) return;
     SetTextIn(*field, "");
     m_talk->draft.clear();
     m_talk->Send(text);
-    column->ShowEnd();
+    column->ScrollToEnd();
 }
 
 void TalkPage::AskToLeave() {
@@ -151,23 +154,23 @@ void TalkPage::AskToLeave() {
 
 void TalkPage::LeaveChannel() {
     if (!m_talk) return;
-    Model<Talks>().Leave(m_talk->partner);
+    UserPart<Talks>().LeaveChannel(m_talk->partner);
     Owner().GetComponentAbove<SocialPanel>()->Back();
 }
 
 void TalkPage::Call() {
-    if (m_talk) Model<Calls>().Reach(m_talk->partner.role, m_called);
+    if (m_talk) UserPart<Calls>().CallPlayer(m_talk->partner.role, m_called);
 }
 
 void TalkPage::Accept() {
-    if (m_talk) Model<Contacts>().Answer(m_talk->partner.role, true);
+    if (m_talk) UserPart<Contacts>().AnswerRequest(m_talk->partner.role, true);
 }
 
 // ---- Voice messages
 
-void TalkPage::Speak(bool begins) {
+void TalkPage::OnMicrophoneButton(bool begins) {
     if (begins) {
-        const char* obstacle = VoiceRecorder::Obstacle();
+        const char* obstacle = VoiceRecorder::UnavailableReason();
         m_hasMicrophone = !engine::Microphone::Devices().empty();
         if (obstacle) return UI::Utils::ShowTips(obstacle);
         if (!microphone->Interactable()) return;
@@ -180,15 +183,15 @@ void TalkPage::Speak(bool begins) {
     const std::vector<int16_t> samples = m_recorder->End();
     if (isShort) return UI::Utils::ShowTips("talk_hold_to_speak");
     m_talk->SendVoice(samples);
-    column->ShowEnd();
+    column->ScrollToEnd();
 }
 
-void TalkPage::Tap(const std::shared_ptr<Line>& line) {
-    if (line->state == Line::State::Failed) return m_talk->SendAgain(line);
-    if (line->voice.empty() || line->state != Line::State::Said) return;
-    if (column->Heard() == line) return m_player->Stop();
+void TalkPage::OnLineTapped(const std::shared_ptr<ChatLine>& line) {
+    if (line->state == ChatLine::State::Failed) return m_talk->SendAgain(line);
+    if (line->voice.empty() || line->state != ChatLine::State::Sent) return;
+    if (column->PlayingLine() == line) return m_player->Stop();
     m_player->Play(line->voice);
-    column->SetHeard(line);
+    column->SetPlayingLine(line);
 }
 
 }  // namespace Hotfix

@@ -7,22 +7,24 @@
 
 namespace Hotfix {
 
-/// A talk with somebody, or in a channel.
+/// The page of a conversation with a player or in a channel.
 class TalkPage : public engine::Component {
 public:
     engine::Ref<Face> face;
     engine::Ref<engine::ui::Label> name, state;
     engine::Ref<MessageColumn> column;
-    /// Has a text field of either kind.
+    /// The object with the text field for messages: an InputField, or a VrInputField on headsets.
     engine::Ref<engine::SceneObject> field;
-    /// Held while a voice message is spoken; `lit` is seen meanwhile.
+    /// The user holds down `microphone` to record a voice message. While it's recorded, the highlight `lit`
+    /// is visible.
     engine::Ref<engine::ui::Button> microphone, send, leave;
-    /// For who can be reached, wherever they are.
+    /// Calls the partner, who may be in another space. Hidden in channels, for friends who are offline, and
+    /// while `accept` is visible.
     engine::Ref<engine::ui::Button> call;
-    /// For who wants to be the user's friend.
+    /// Accepts the partner's friend request; hidden if there is none.
     engine::Ref<engine::ui::Button> accept;
     engine::Ref<engine::SceneObject> lit;
-    /// In the field's place while nothing can be written there, or while somebody speaks.
+    /// Replaces the text field during a ban and while a voice message is recorded, and says why.
     engine::Ref<engine::ui::Label> closed;
 
     void Show(const Partner& partner, const std::string& called);
@@ -43,10 +45,10 @@ public:
 private:
     void ShowTitle();
     void ShowInput();
-    void KeepDraft();
+    void SaveDraft();
     void LeaveChannel();
-    void Speak(bool begins);
-    void Tap(const std::shared_ptr<Line>& line);
+    void OnMicrophoneButton(bool begins);
+    void OnLineTapped(const std::shared_ptr<ChatLine>& line);
 
     std::shared_ptr<Conversation> m_talk;
     engine::Subscription m_changes;
@@ -54,7 +56,7 @@ private:
     engine::Ref<VoiceRecorder> m_recorder;
     engine::Ref<VoicePlayer> m_player;
     bool m_hasMicrophone = false;
-    /// In the last frame.
+    /// Whether the user was in a call in the last frame.
     bool m_isInCall = false;
     Telvo::Vask::Internal::UI::Question m_question;
 };

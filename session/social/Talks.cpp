@@ -8,7 +8,7 @@
 #include "client/core/session/NetworkManager.h"
 #include "client/ui/Utils.h"
 #include "engine/scene/Application.h"
-#include "session/social/Plain.h"
+#include "session/social/PlainText.h"
 
 namespace Hotfix {
 
@@ -36,46 +36,46 @@ void Talks::OnCreated() {
     service->MessageReceiveEvent() += {this, [this](const auto& news) { Receive(*news); }};
     service->EnterChannelEvent() += {this, [this](const auto& channel) {
                                          AddChannel(*channel);
-                                         Changed();
+                                         SortAndNotify();
                                      }};
     service->LeaveChannelEvent() +=
         {this, [this](const auto& channel) { RemoveChannel(channel->ChannelId); }};
-    GetComponent<Contacts>()->onChanged += {this, &Talks::Rename};
+    GetComponent<Contacts>()->onChanged += {this, &Talks::UpdateNames};
 }
 
-// ---- The session
+// ---- Login and connection
 
 void Talks::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     if (event->type == CoreEventType::EnterWorldSpaceSuccessed) {
-        if (std::exchange(m_isIn, true)) return AskForChannels();
-        if (std::exchange(m_hasBegun, true)) return CatchUp();
-        AskForChannels();
-        AskForTalks();
+        if (std::exchange(m_isIn, true)) return FetchChannels();
+        if (std::exchange(m_hasBegun, true)) return FetchMissed();
+        FetchChannels();
+        FetchTalks();
     } else if (event->type == CoreEventType::ReconnectSussess) {
-        if (m_isIn) CatchUp();
+        if (m_isIn) FetchMissed();
     } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Disconnected) {
         m_isIn = false;
     }
 }
 
-void Talks::CatchUp() {
-    // Nobody says whether a mark has arrived.
+void Talks::FetchMissed() {
+    // The server doesn't confirm read marks, so send all of them again.
     for (const auto& [role, time] : m_read)
         MessageService()->MarkC2CMessageAsReadByTimeStamp(role, static_cast<int64_t>(time));
     MessageService()->PullC2COfflineMessage();
-    AskForTalks();
-    AskForChannels();
-    for (const auto& [partner, talk] : m_open) talk->Resume();
+    FetchTalks();
+    FetchChannels();
+    for (const auto& [partner, talk] : m_open) talk->OnReconnected();
 }
 
-void Talks::AskForTalks() {
+void Talks::FetchTalks() {
     const auto take = [this](int32_t status, const std::shared_ptr<Records::ChatRecordList>& list) {
         if (status != 0 || !list) return;
         m_isKnown = true;
-        if (!list->RecordList) return Changed();
+        if (!list->RecordList) return SortAndNotify();
         for (const auto& record : *list->RecordList) {
             if (!record->LastMsg) continue;
-            const auto last = Line::From(*record->LastMsg);
+            const auto last = ChatLine::From(*record->LastMsg);
             const Partner partner = PartnerOf(*record->LastMsg, last->isOwn);
             m_names[partner.role] = last->isOwn ? record->LastMsg->ToUserRoleName : last->name;
             Talk& talk = FindOrAdd(partner);
@@ -84,14 +84,14 @@ void Talks::AskForTalks() {
             const bool isRead = read != m_read.end() && read->second >= last->time;
             talk.unread = isRead ? 0 : record->UnReadMsgCount;
         }
-        Changed();
+        SortAndNotify();
     };
     MessageService()->GetC2CRecordList({this, take});
 }
 
 // ---- Channels
 
-void Talks::AskForChannels() {
+void Talks::FetchChannels() {
     const auto takeWorlds = [this](int32_t, const std::shared_ptr<Records::ChannelList>& list) {
         if (!list || !list->Channels) return;
         for (const auto& channel : *list->Channels) m_worldChannels.insert(channel->ChannelId);
@@ -109,7 +109,7 @@ void Talks::AskForChannels() {
         std::erase_if(m_list, [&](const auto& talk) {
             return talk->partner.IsChannel() && !(HasChannels() && known.contains(talk->partner.channel));
         });
-        Changed();
+        SortAndNotify();
     };
     MessageService()->GetChannelList({this, take});
 }
@@ -121,7 +121,7 @@ void Talks::AddChannel(const Records::ChannelBaseInfo& channel) {
     talk.name = channel.Name;
     const auto take = [this, partner](int32_t status, const std::shared_ptr<Records::ChatMessageList>& list) {
         if (status == 0 && list && list->Messages && Find(partner))
-            Hear(partner, Line::From(*list->Messages->back()));
+            UpdateLastLine(partner, ChatLine::From(*list->Messages->back()));
     };
     MessageService()->GetChannelHistoryMessage(partner.channel, 1, 0, {this, take});
 }
@@ -129,10 +129,10 @@ void Talks::AddChannel(const Records::ChannelBaseInfo& channel) {
 void Talks::RemoveChannel(const std::string& id) {
     std::erase_if(m_list,
                   [&](const auto& talk) { return talk->partner.channel == id && talk->partner.IsChannel(); });
-    Changed();
+    SortAndNotify();
 }
 
-void Talks::Leave(const Partner& channel) {
+void Talks::LeaveChannel(const Partner& channel) {
     const auto answer = [this, id = channel.channel](int32_t status) {
         if (status != 0) return UI::Utils::ShowTips("friend_fails");
         RemoveChannel(id);
@@ -141,51 +141,52 @@ void Talks::Leave(const Partner& channel) {
     MessageService()->LeaveChannel(channel.channel, {this, answer});
 }
 
-int64_t Talks::BannedFor() const { return MetaCore::NetworkManager::Instance()->unForbidTime; }
+int64_t Talks::BanSecondsLeft() const { return MetaCore::NetworkManager::Instance()->unForbidTime; }
 
 // ---- Messages
 
 std::shared_ptr<Conversation> Talks::Open(const Partner& partner) {
     std::erase_if(m_open, [](const auto& open) {
-        return open.second.use_count() == 1 && !open.second->IsUnfinished();
+        return open.second.use_count() == 1 && !open.second->HasUnsentMessages();
     });
     std::shared_ptr<Conversation>& talk = m_open[partner];
     if (!talk) talk = std::make_shared<Conversation>(partner, *this);
-    // Whoever had it before may have read further up.
-    if (talk.use_count() == 1) talk->CatchUp();
+    // If no page was using this conversation, go back to its newest lines: the last page may have left it at
+    // older ones.
+    if (talk.use_count() == 1) talk->GoToNewest();
     return talk;
 }
 
 void Talks::Receive(const Records::ChatMessageList& news) {
     if (!m_isIn || !news.Messages) return;
     for (const auto& message : *news.Messages) {
-        const auto line = Line::From(*message);
+        const auto line = ChatLine::From(*message);
         const Partner partner = PartnerOf(*message, line->isOwn);
         if (!partner.IsChannel()) {
             m_names[partner.role] = line->isOwn ? message->ToUserRoleName : line->name;
             Talk& talk = FindOrAdd(partner);
-            talk.name = NameOf(partner.role);
-            // What was unread before a broken line comes once more.
+            talk.name = DisplayName(partner.role);
+            // Only count and announce new messages: after a reconnect, the server sends unread ones again.
             const bool isNew = !talk.last || talk.last->time < line->time;
             if (isNew && !line->isOwn) {
                 ++talk.unread;
                 if (m_seen != partner) Announce(line);
             }
         }
-        Hear(partner, line);
+        UpdateLastLine(partner, line);
         if (const auto open = m_open.find(partner); open != m_open.end())
             std::shared_ptr(open->second)->Add(line);
     }
 }
 
-void Talks::Hear(const Partner& partner, const std::shared_ptr<Line>& line) {
+void Talks::UpdateLastLine(const Partner& partner, const std::shared_ptr<ChatLine>& line) {
     const auto talk = Find(partner);
-    // The list has the other's name.
-    if (!talk && !partner.IsChannel()) AskForTalks();
+    // If the chat isn't in the list, it's new. Fetch the list again, which also contains the partner's name.
+    if (!talk && !partner.IsChannel()) FetchTalks();
     if (!talk || (talk->last && line->time <= talk->last->time)) return;
     talk->last = line;
-    // Channels stay where they are, and may be loud.
-    partner.IsChannel() ? onChanged.Raise() : Changed();
+    // Channels keep their place in the list, so there's no need to sort it for each line of a busy channel.
+    partner.IsChannel() ? onChanged.Raise() : SortAndNotify();
 }
 
 void Talks::MarkRead(uint64_t role, uint64_t time) {
@@ -197,37 +198,37 @@ void Talks::MarkRead(uint64_t role, uint64_t time) {
     MessageService()->MarkC2CMessageAsReadByTimeStamp(role, static_cast<int64_t>(time));
     if (!talk || !talk->last || time < talk->last->time) return;
     talk->unread = 0;
-    Changed();
+    SortAndNotify();
 }
 
-/// Whoever goes on writing without a pause is told of once.
-void Talks::Announce(const std::shared_ptr<Line>& line) {
+/// Adds `line` to the next toast, unless its author's previous line is less than `Pause` seconds old.
+void Talks::Announce(const std::shared_ptr<ChatLine>& line) {
     constexpr double Pause = 2;
     const double now = engine::Now();
     const auto [last, isFirst] = m_heard.try_emplace(line->from, now);
     const double before = std::exchange(last->second, now);
     if (!isFirst && now - before < Pause) return;
-    m_news.push_back(line);
-    if (!m_telling.Running()) m_telling = StartTask(Tell());
+    m_newLines.push_back(line);
+    if (!m_telling.Running()) m_telling = StartTask(ShowToast());
 }
 
-engine::Task<> Talks::Tell() {
+engine::Task<> Talks::ShowToast() {
     constexpr double Moment = 0.2;
     co_await engine::Seconds(Moment);
-    std::vector<std::shared_ptr<Line>> news = std::exchange(m_news, {});
-    std::erase_if(news, [this](const auto& line) { return m_seen == Partner{line->from, ""}; });
+    std::vector<std::shared_ptr<ChatLine>> newLines = std::exchange(m_newLines, {});
+    std::erase_if(newLines, [this](const auto& line) { return m_seen == Partner{line->from, ""}; });
     std::vector<std::string> names;
-    for (const auto& line : news) names.push_back(NameOf(line->from));
-    if (news.empty()) co_return;
-    if (news.size() > 1) {
-        UI::Utils::ShowTips("talk_news_from_many", ForToast(names));
+    for (const auto& line : newLines) names.push_back(DisplayName(line->from));
+    if (newLines.empty()) co_return;
+    if (newLines.size() > 1) {
+        UI::Utils::ShowTips("talk_news_from_many", ToastText(names));
         co_return;
     }
     constexpr size_t Room = 36;
-    const Line& line = *news.front();
+    const ChatLine& line = *newLines.front();
     const std::string text =
-        line.voice.empty() ? ForToast(line.text, Room) : MetaCore::Localization::Get("talk_voice");
-    UI::Utils::ShowTips("talk_news", ForToast(names), text);
+        line.voice.empty() ? ToastText(line.text, Room) : MetaCore::Localization::Get("talk_voice");
+    UI::Utils::ShowTips("talk_news", ToastText(names), text);
 }
 
 // ---- The list
@@ -240,25 +241,25 @@ std::shared_ptr<Talk> Talks::Find(const Partner& partner) const {
 
 Talk& Talks::FindOrAdd(const Partner& partner) {
     if (const auto known = Find(partner)) return *known;
-    m_list.push_back(std::make_shared<Talk>(Talk{.partner = partner, .name = NameOf(partner.role)}));
+    m_list.push_back(std::make_shared<Talk>(Talk{.partner = partner, .name = DisplayName(partner.role)}));
     return *m_list.back();
 }
 
-std::string Talks::NameOf(uint64_t role) const {
-    const std::string called = GetComponent<Contacts>()->NameOf(role);
+std::string Talks::DisplayName(uint64_t role) const {
+    const std::string called = GetComponent<Contacts>()->DisplayName(role);
     const auto own = m_names.find(role);
     return !called.empty() || own == m_names.end() ? called : own->second;
 }
 
-void Talks::Rename() {
-    // Whoever is a friend no more is called by their own name again.
+void Talks::UpdateNames() {
+    // Store the friends' own names, which are shown again when the friendship ends.
     for (const auto& known : GetComponent<Contacts>()->Friends()) m_names[known->RoleId] = known->UserName;
     for (const auto& talk : m_list)
-        if (!talk->partner.IsChannel()) talk->name = NameOf(talk->partner.role);
+        if (!talk->partner.IsChannel()) talk->name = DisplayName(talk->partner.role);
     onChanged.Raise();
 }
 
-void Talks::Changed() {
+void Talks::SortAndNotify() {
     const auto rank = [this](const Talk& talk) {
         const bool isWorld = m_worldChannels.contains(talk.partner.channel);
         return talk.partner.IsChannel() ? std::pair(isWorld ? 0 : 1, uint64_t(0))

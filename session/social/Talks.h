@@ -12,50 +12,53 @@
 
 namespace Hotfix {
 
-/// An entry of the list of talks.
+/// An entry in the list of chats: a channel, or a private chat with a player.
 struct Talk {
     Partner partner;
     std::string name;
-    /// None when nothing was ever said.
-    std::shared_ptr<Line> last;
+    /// The newest message; null if there is none.
+    std::shared_ptr<ChatLine> last;
     int unread = 0;
 };
 
-/// All that the user writes with others: private talks, and the channels of the world and of the space.
+/// The user's private chats, and the channels of the world and of the current space.
 ///
-/// Asks for them once after each login, and after a broken line for what came meanwhile. Tells of new private
-/// messages by a toast, once for many, unless their talk is in sight.
+/// Fetches them after each login, and after a lost connection also the messages that were missed. Toasts
+/// announce new private messages, several in one toast, except those in the chat that the user is looking at.
 class Talks : public engine::Component {
 public:
-    /// The list, or one of its entries.
+    /// Raised when the list of chats or one of its entries has changed.
     engine::Event<> onChanged;
 
-    /// False before the world has told of private talks.
-    bool IsKnown() const { return m_isKnown; }
-    /// Channels first, the world's before the space's; then the talk in which somebody spoke last.
+    /// Returns false until the list of private chats has arrived.
+    bool IsLoaded() const { return m_isKnown; }
+    /// Returns all chats: first the channels of the world, then those of the current space, then the private
+    /// chats, of which the one with the latest message comes first.
     const std::vector<std::shared_ptr<Talk>>& List() const { return m_list; }
-    /// Private messages.
-    int Unread() const { return m_unread; }
-    /// A friend as the user calls them, others by their own names; empty for who never was in a list.
-    std::string NameOf(uint64_t role) const;
+    /// Returns the number of unread private messages.
+    int UnreadCount() const { return m_unread; }
+    /// Returns the user's note for a friend, else the player's own name. Empty if the player has never been
+    /// in the list of friends or chats.
+    std::string DisplayName(uint64_t role) const;
 
-    /// Whether everybody in the world reads that channel, and not only who is in the space.
-    bool IsWorlds(const Partner& partner) const { return m_worldChannels.contains(partner.channel); }
-    /// Begins or goes on. The same one for as long as somebody holds it.
+    /// Returns whether `partner` is a channel of the whole world, not of a single space.
+    bool IsWorldChannel(const Partner& partner) const { return m_worldChannels.contains(partner.channel); }
+    /// Returns the conversation with `partner`. The object stays the same while a caller holds it, and while
+    /// it has a draft or unsent lines.
     std::shared_ptr<Conversation> Open(const Partner& partner);
-    /// The talk that the user looks at; none when there is none.
-    void SetSeen(std::optional<Partner> seen) { m_seen = std::move(seen); }
-    /// Until the user enters a space again.
-    void Leave(const Partner& channel);
+    /// Sets which chat the user is looking at; std::nullopt if there is none.
+    void SetVisibleTalk(std::optional<Partner> seen) { m_seen = std::move(seen); }
+    /// Leaves `channel` until the user enters a space again.
+    void LeaveChannel(const Partner& channel);
 
-    /// Seconds for which the user may not speak in channels; 0 without a ban.
-    int64_t BannedFor() const;
+    /// Returns for how many more seconds the user is banned from writing in channels; 0 without a ban.
+    int64_t BanSecondsLeft() const;
 
-    // --- For conversations
+    // --- Called by Conversation
 
-    /// The newest line with that partner.
-    void Hear(const Partner& partner, const std::shared_ptr<Line>& line);
-    /// What that role wrote until then.
+    /// Makes `line` the last message in the entry for `partner`, unless the entry has a later one.
+    void UpdateLastLine(const Partner& partner, const std::shared_ptr<ChatLine>& line);
+    /// Marks everything that `role` wrote up to `time` as read.
     void MarkRead(uint64_t role, uint64_t time);
 
     void OnCreated() override;
@@ -66,37 +69,41 @@ private:
     using CoreEvent = Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent;
 
     void OnCoreEvent(const std::shared_ptr<CoreEvent>& event);
-    void CatchUp();
-    void AskForTalks();
-    void AskForChannels();
+    void FetchMissed();
+    void FetchTalks();
+    void FetchChannels();
 
     void Receive(const Records::ChatMessageList& news);
     std::shared_ptr<Talk> Find(const Partner& partner) const;
     Talk& FindOrAdd(const Partner& partner);
     void AddChannel(const Records::ChannelBaseInfo& channel);
     void RemoveChannel(const std::string& id);
-    void Rename();
-    void Changed();
+    void UpdateNames();
+    void SortAndNotify();
 
-    void Announce(const std::shared_ptr<Line>& line);
-    engine::Task<> Tell();
+    void Announce(const std::shared_ptr<ChatLine>& line);
+    engine::Task<> ShowToast();
 
     std::vector<std::shared_ptr<Talk>> m_list;
     bool m_isKnown = false;
     int m_unread = 0;
     std::optional<Partner> m_seen;
-    /// Some windows have, and those with lines that wait to be sent.
+    /// The conversations that a page shows, and those with a draft or unsent lines. Open() removes others.
     std::map<Partner, std::shared_ptr<Conversation>> m_open;
-    /// The others' own names, by role.
+    /// Names that the players have chosen for themselves, by player id. Shown for players without a note by
+    /// the user.
     std::map<uint64_t, std::string> m_names;
-    /// Until when the user has read what a role wrote.
+    /// The time up to which the user has read a player's messages, by player id.
     std::map<uint64_t, uint64_t> m_read;
     std::set<std::string> m_worldChannels;
-    /// A lost session ends the one, and not the other.
+    /// `m_isIn`: whether the user is in a space; false after the session with the server was lost.
+    /// `m_hasBegun`: whether the user has been in a space since the sign-in; stays true if the session is
+    /// lost.
     bool m_isIn = false, m_hasBegun = false;
 
-    /// Who wrote something that the next toast tells, and when each was last heard.
-    std::vector<std::shared_ptr<Line>> m_news;
+    /// `m_newLines`: the lines that the next toast announces. `m_heard`: the engine::Now() at which each
+    /// player last wrote, by player id.
+    std::vector<std::shared_ptr<ChatLine>> m_newLines;
     std::map<uint64_t, double> m_heard;
     engine::TaskHandle m_telling;
 };

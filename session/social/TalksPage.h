@@ -6,7 +6,6 @@
 
 namespace Hotfix {
 
-/// A Talk in the list.
 class TalkRow : public Telvo::Zuzi::QEL::UI::DynamicInfinityItem, public engine::ui::ClickHandler {
 public:
     engine::Ref<Face> face;
@@ -18,7 +17,7 @@ public:
     BOOST_DESCRIBE_CLASS(TalkRow, (DynamicInfinityItem), (face, name, last, time, unread), (), ())
 };
 
-/// With whom the user talks: channels, and then people.
+/// The list of chats: first the channels, then the private chats.
 class TalksPage : public RowPage<Talk> {
 public:
     void OnCreated() override;
@@ -29,11 +28,11 @@ public:
 protected:
     Entries Collect() override;
     std::string Hint(const Entries& entries) const override;
-    void Choose(Talk& talk) override;
+    void OnEntryChosen(Talk& talk) override;
 
 private:
-    /// What was said just now soon was said earlier.
-    engine::Task<> TellTimesAnew();
+    /// Updates the list every minute, because it has times such as "just now".
+    engine::Task<> RefreshTimes();
 };
 
 }  // namespace Hotfix

@@ -18,7 +18,7 @@ using Rtc::RecordSourceType;
 
 // ---- Recording
 
-const char* VoiceRecorder::Obstacle() {
+const char* VoiceRecorder::UnavailableReason() {
     if (!AudioRecordManager::HasMicrophone()) return "talk_no_microphone";
     return IsInCall() ? "talk_in_call" : nullptr;
 }
@@ -62,7 +62,7 @@ void VoicePlayer::OnCreated() {
 
 void VoicePlayer::Play(const std::string& address) {
     Stop();
-    m_task = StartTask(Follow(address));
+    m_task = StartTask(FetchAndPlay(address));
 }
 
 void VoicePlayer::Stop() {
@@ -72,12 +72,12 @@ void VoicePlayer::Stop() {
     onEnded.Raise();
 }
 
-engine::Task<> VoicePlayer::Follow(std::string address) {
+engine::Task<> VoicePlayer::FetchAndPlay(std::string address) {
     Clip clip = m_clips[address];
     if (!clip) {
         engine::Task<Clip> fetching = Fetch(address);
         clip = co_await std::move(fetching);
-        // Whoever listens to that many doesn't go back to the first ones.
+        // Empty the cache now and then: the user is unlikely to replay messages from so long ago.
         constexpr size_t Most = 20;
         if (m_clips.size() > Most) m_clips.clear();
         m_clips[address] = clip;
@@ -92,16 +92,16 @@ engine::Task<> VoicePlayer::Follow(std::string address) {
     onEnded.Raise();
 }
 
-/// None for what is no voice message.
+/// Downloads a voice message. Returns null if that fails, or if the file isn't a voice message.
 engine::Task<VoicePlayer::Clip> VoicePlayer::Fetch(std::string address) {
     constexpr uint64_t Largest = 2 << 20;
     constexpr double Longest = 60.5;
-    // A slow line takes longer for it than the one who spoke.
+    // Use a long timeout: on a slow connection, a voice message may take longer to download than to play.
     const auto request = engine::HttpRequest::Send(
-        {.url = address, .timeout = std::chrono::minutes(2), .largest = Largest, .secureOnly = true});
+        {.url = address, .timeout = std::chrono::minutes(2), .maxBytes = Largest, .secureOnly = true});
     co_await request;
     if (!request->Answer().Succeeded()) co_return nullptr;
-    const auto reading = engine::Background([bytes = request->Answer().body]() -> Clip {
+    const auto reading = engine::RunInBackground([bytes = request->Answer().body]() -> Clip {
         try {
             const Clip clip = engine::AudioClip::FromWav(bytes, "Voice message");
             return clip->Frames() > 0 && clip->Length() <= Longest ? clip : nullptr;

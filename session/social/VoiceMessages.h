@@ -7,16 +7,17 @@
 
 namespace Hotfix {
 
-/// Writes down a voice message while its button is held. The people around hear silence meanwhile.
+/// Records voice messages, which the user speaks while holding down a button. Players nearby can't hear the
+/// user meanwhile.
 class VoiceRecorder : public engine::Component {
 public:
-    /// Why there can't be one at present, as a key of the language table; none when there can.
-    static const char* Obstacle();
-    /// The call has the microphone.
+    /// Returns why the user can't record at the moment, as a key of the language table; null if they can.
+    static const char* UnavailableReason();
+    /// Returns whether the user is in a call. The microphone then belongs to the call.
     static bool IsInCall();
 
     void Begin();
-    /// What was said: 16,000 samples a second.
+    /// Stops recording and returns the samples: 16 kHz, mono.
     std::vector<int16_t> End();
     bool IsRecording() const { return m_records; }
     float Seconds() const;
@@ -31,13 +32,13 @@ private:
     bool m_records = false;
 };
 
-/// Plays voice messages, one at a time. Each is fetched once.
+/// Plays voice messages, one at a time. Caches downloaded messages for a while.
 class VoicePlayer : public engine::Component {
 public:
-    /// It's over, or was stopped.
+    /// Raised when a message has ended, was stopped or couldn't be played.
     engine::Event<> onEnded;
 
-    /// Tells the user when it can't be played.
+    /// Downloads and plays a voice message. If that fails, a toast tells the user.
     void Play(const std::string& address);
     void Stop();
 
@@ -49,7 +50,7 @@ public:
 private:
     using Clip = engine::Asset<engine::AudioClip>;
 
-    engine::Task<> Follow(std::string address);
+    engine::Task<> FetchAndPlay(std::string address);
     static engine::Task<Clip> Fetch(std::string address);
 
     engine::Ref<engine::AudioSource> m_source;

@@ -3,24 +3,25 @@
 #include "client/core/Localization.h"
 #include "client/core/Utils.h"
 #include "client/core/session/NetworkManager.h"
-#include "session/social/Plain.h"
+#include "session/social/PlainText.h"
 
 namespace Hotfix {
 
 namespace MetaCore = Telvo::Zuzi::QEL::MetaCore;
 using MetaCore::Localization;
 
-uint64_t UtcMilliseconds() { return MetaCore::NetworkManager::Instance()->GetTimeStamp(); }
+uint64_t ServerMilliseconds() { return MetaCore::NetworkManager::Instance()->GetTimeStamp(); }
 
-std::string TellTime(uint64_t time, uint64_t now, bool exact) {
+std::string FormatMessageTime(uint64_t time, uint64_t now, bool exact) {
     using namespace std::chrono;
     constexpr uint64_t Minute = 60'000;
-    // The two clocks may differ a little.
+    // Also say "just now" if `time` is slightly later than `now`, because `now` is only an estimate of the
+    // server's time.
     if (!exact && time + Minute > now) return Localization::Get("talk_just_now");
     const auto then = MetaCore::Utils::ParseDateTime(static_cast<int64_t>(time));
     const auto present = MetaCore::Utils::ParseDateTime(static_cast<int64_t>(now));
     const local_days day = floor<days>(then), today = floor<days>(present);
-    // Hours and minutes are written as minutes and seconds are.
+    // FormatTwoTime() is for minutes and seconds, but hours and minutes have the same format.
     const std::string clock = MetaCore::Utils::FormatTwoTime(duration_cast<minutes>(then - day).count());
     if (day == today) return clock;
     const year_month_day date(day);
@@ -33,8 +34,8 @@ std::string TellTime(uint64_t time, uint64_t now, bool exact) {
     return exact ? name + " " + clock : name;
 }
 
-void SetLine(engine::ui::TextGraphic& label, const std::string& text) {
-    // No line holds more.
+void SetTruncatedText(engine::ui::TextGraphic& label, const std::string& text) {
+    // No label has room for more characters in a line.
     constexpr size_t Most = 120;
     const std::u32string letters = engine::ToCodePoints(OneLine(text, Most));
     engine::ui::TextSettings settings = label.Settings(label.Rectangle().Size());

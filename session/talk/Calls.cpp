@@ -28,7 +28,7 @@
 #include "session/User.h"
 #include "session/figure/Figure.h"
 #include "session/social/Contacts.h"
-#include "session/social/Plain.h"
+#include "session/social/PlainText.h"
 #include "session/social/SocialPanel.h"
 #include "session/social/Wording.h"
 
@@ -57,11 +57,12 @@ using Topics = MetaCore::Message::Type;
 
 namespace {
 
-/// Seconds until nobody waits for an answer any more.
+/// Seconds that a call may ring or connect before it ends.
 constexpr double Patience = 30;
 
-/// Where the card ends, from the screen's right edge, and the widths of it and of its texts. During a call it
-/// lies over all windows, and fits between what the fitting room has at its top: the way out and the tabs.
+/// Position and widths of the card that shows a player or a call, in canvas units. `end`: its right end,
+/// relative to the screen's right edge. `card`: its width. `text`: the width of its texts. During a call, the
+/// card lies over all windows. It fits between the back button and the tabs at the top of the fitting room.
 struct Extent {
     float end, card, text;
 };
@@ -72,22 +73,23 @@ constexpr Extent ForPerson{-814, 1044, 290}, ForRinging{-1088, 608, 190}, ForCal
 void Calls::OnCreated() {
     const auto changed = [this](NetworkEvent event, const engine::Payload& data) {
         if (event != NetworkEvent::PlayerAdd && event != NetworkEvent::PlayerLeave) return;
-        const auto player = data.Record<MetaCore::NetworkPlayer>();
+        const auto player = data.GetShared<MetaCore::NetworkPlayer>();
         if (!player) return;
-        if (event == NetworkEvent::PlayerAdd) LetTap(player);
+        if (event == NetworkEvent::PlayerAdd) UpdateTapCollider(player);
         if (player->NetworkId != m_other) return;
         if (event == NetworkEvent::PlayerLeave)
-            Forget();
-        else if (m_state > State::Person)
-            // Whoever called before the space was there has a name now.
-            Fill();
+            CloseCard();
+        else if (m_state > State::ShowingPlayer)
+            // The other player has just arrived, so the name is known now.
+            RefreshCard();
     };
     NetworkManager::Instance()->AddListener({this, changed});
     const auto moved = [this](const std::shared_ptr<CoreEvent>& event) {
-        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Forget();
-        // The server ends the call, and can't say so.
+        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) CloseCard();
+        // When the connection breaks, the server ends the call, but can't tell this client. So end it here,
+        // too.
         if (event->type == CoreEventType::Reconnecting || event->type == CoreEventType::Disconnected)
-            End(m_state == State::Talking ? "call_ended" : "call_fails");
+            EndLocally(m_state == State::Talking ? "call_ended" : "call_fails");
     };
     engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, moved}, true);
     const auto phone = PhoneSDK::Instance();
@@ -95,25 +97,25 @@ void Calls::OnCreated() {
     phone->PhoneAnsweredEvent() += {this, [this](const auto& answer) { OnAnswered(*answer); }};
     phone->PhoneHangUpEvent() += {this, [this](const auto& ended) { OnHungUp(ended->HangUpId); }};
     phone->PhoneAbortEvent() += {this, [this](const auto& ended) { OnHungUp(ended->AbortId); }};
-    // Also after a pause.
-    RtcClient::Instance()->OnCallEnded += {this, [this] { End("call_ended"); }};
-    Model<Contacts>().onChanged += {this, [this] {
-                                        if (m_state == State::Person) Fill();
-                                    }};
+    // RtcClient also ends calls by itself, for example when the application is paused.
+    RtcClient::Instance()->OnCallEnded += {this, [this] { EndLocally("call_ended"); }};
+    UserPart<Contacts>().onChanged += {this, [this] {
+                                           if (m_state == State::ShowingPlayer) RefreshCard();
+                                       }};
     m_bell = Owner().AddComponent<engine::AudioSource>();
     m_bell->spatial = false;
     m_bell->loop = true;
-    m_bell->ignoresListener = true;
+    m_bell->ignoresListenerVolume = true;
 }
 
 // ---- People
 
-bool Calls::TakesTaps() const {
+bool Calls::CanTapPlayers() const {
     const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
-    return m_state <= State::Person && (!space || space->clickAvatar.enable);
+    return m_state <= State::ShowingPlayer && (!space || space->clickAvatar.enable);
 }
 
-void Calls::LetTap(const PlayerRecord& player) {
+void Calls::UpdateTapCollider(const PlayerRecord& player) {
     if (player->IsSelf || !player->Avatar) return;
     SceneObject& figure = player->Avatar->Owner();
     engine::Maybe<Tap> tap = figure.GetComponentBelow<Tap>(true);
@@ -121,52 +123,55 @@ void Calls::LetTap(const PlayerRecord& player) {
         tap = &MakeTappable(figure);
         tap->onTap += {this, [this, id = player->NetworkId] { OnTapped(id); }};
     }
-    // Or it would be lost for what is behind them.
-    tap->GetComponent<engine::Collider>()->SetEnabled(TakesTaps());
+    // Disable the collider while taps have no effect. Otherwise, it would catch taps that are meant for
+    // objects behind the figure.
+    tap->GetComponent<engine::Collider>()->SetEnabled(CanTapPlayers());
 }
 
 void Calls::OnTapped(uint64_t id) {
-    if (!TakesTaps()) return;
-    Choose(id);
-    // Who lives here turns to whoever wants to talk.
+    if (!CanTapPlayers()) return;
+    SelectPlayer(id);
+    // Greet the player. If it's one of the town's residents, whom the server controls, the resident then
+    // turns to the user.
     constexpr auto Player = static_cast<int32_t>(MetaCore::EnumGameObjectType::Player);
     NetworkManager::Instance()->SendInteractionRequest(id, "#greet", Player, nullptr);
-    Show(State::Person);
+    SetState(State::ShowingPlayer);
 }
 
-void Calls::Forget() {
-    if (m_state == State::Person) Show(State::Closed);
+void Calls::CloseCard() {
+    if (m_state == State::ShowingPlayer) SetState(State::Closed);
 }
 
-void Calls::Mute() {
+void Calls::ToggleMute() {
     const bool muted = !RtcManager::Instance()->GetMuteUser(m_other);
     RtcClient::Instance()->SetMuteUser(static_cast<int64_t>(m_other), muted);
-    Fill();
+    RefreshCard();
 }
 
-void Calls::Choose(uint64_t other) {
+void Calls::SelectPlayer(uint64_t other) {
     m_other = other;
-    m_name = Model<Contacts>().NameOf(other);
+    m_name = UserPart<Contacts>().DisplayName(other);
 }
 
-std::string Calls::Name() {
+std::string Calls::OtherPlayerName() {
     const auto player = NetworkSetting::Instance()->GetPlayer(m_other);
     if (player) m_name = player->name().value_or("");
-    // Friends are called as in their talks.
-    if (const std::string called = Model<Contacts>().NameOf(m_other); !called.empty()) m_name = called;
+    // For a friend, use the same name as in the list of chats: the user's note, if there is one.
+    if (const std::string called = UserPart<Contacts>().DisplayName(m_other); !called.empty())
+        m_name = called;
     return m_name.empty() ? Localization::Get("call_somebody") : m_name;
 }
 
-void Calls::Befriend() { Model<Contacts>().Ask(m_other, Name()); }
+void Calls::SendFriendRequest() { UserPart<Contacts>().SendRequest(m_other, OtherPlayerName()); }
 
-void Calls::Write() {
-    SocialPanel::OpenTalk(m_other, Name());
-    Show(State::Closed);
+void Calls::OpenTalk() {
+    SocialPanel::OpenTalk(m_other, OtherPlayerName());
+    SetState(State::Closed);
 }
 
 // ---- Calls
 
-bool Calls::TakeRoom(const std::shared_ptr<CallInfo>& room) {
+bool Calls::StoreRoom(const std::shared_ptr<CallInfo>& room) {
     if (!room) return false;
     const auto client = RtcClient::Instance();
     client->phoneInfo = MetaCore::PhoneCallInfo{room->RoomName, room->Token};
@@ -174,157 +179,162 @@ bool Calls::TakeRoom(const std::shared_ptr<CallInfo>& room) {
     return true;
 }
 
-void Calls::Reach(uint64_t other, const std::string& name) {
-    if (m_state > State::Person) return;
-    Choose(other);
+void Calls::CallPlayer(uint64_t other, const std::string& name) {
+    if (m_state > State::ShowingPlayer) return;
+    SelectPlayer(other);
     if (m_name.empty()) m_name = name;
     Call();
 }
 
 void Calls::Call() {
-    Show(State::Calling);
+    SetState(State::Calling);
     const auto taken = [this, call = ++m_call](int32_t status, const std::shared_ptr<CallInfo>& room) {
         if (m_state != State::Calling || call != m_call) return;
-        if (status != 0 || !TakeRoom(room)) End("call_fails");
+        if (status != 0 || !StoreRoom(room)) EndLocally("call_fails");
     };
     PhoneSDK::Instance()->Call(m_other, {this, taken});
 }
 
 void Calls::OnCalled(uint64_t from) {
-    // When two call each other, the server takes that as the answer.
+    // Ignore this call: when two players call each other at the same time, the server connects them without
+    // an answer.
     if (m_state == State::Calling && from == m_other) return;
-    if (m_state > State::Person) {
+    if (m_state > State::ShowingPlayer) {
         PhoneSDK::Instance()->Answer(from, false, PhoneAnswerStatus::Oncalling, {});
         return;
     }
-    Choose(from);
-    Show(State::Ringing);
-    // A stranger may call from another space.
-    if (m_name.empty() && !NetworkSetting::Instance()->GetPlayer(from)) AskForName();
+    SelectPlayer(from);
+    SetState(State::Ringing);
+    // Fetch the name if the caller is a stranger in another space.
+    if (m_name.empty() && !NetworkSetting::Instance()->GetPlayer(from)) FetchName();
 }
 
-void Calls::AskForName() {
+void Calls::FetchName() {
     using Answer = World::Protocol::Defines::QueryUserInfoResponse;
     const auto take = [this, other = m_other](int32_t, const std::shared_ptr<Answer>& found) {
         if (other != m_other || !found || !found->UserInfos || found->UserInfos->empty()) return;
         m_name = found->UserInfos->front()->Name;
-        Fill();
+        RefreshCard();
     };
     ServiceManager::Get<IFriendService>()->QueryUserInfo(m_other, "", {this, take});
 }
 
 void Calls::Accept() {
     if (m_state != State::Ringing) return;
-    Show(State::Connecting);
+    SetState(State::Connecting);
     const auto taken = [this, call = ++m_call](int32_t status, const std::shared_ptr<CallInfo>& room) {
         if (m_state != State::Connecting || call != m_call) return;
-        if (status != 0 || !TakeRoom(room)) return End("call_fails");
-        // The news that it was accepted may have come before the room.
+        if (status != 0 || !StoreRoom(room)) return EndLocally("call_fails");
+        // Start the call here. RtcClient only does that by itself if it already knows the call's voice room
+        // when the call is accepted.
         RtcClient::Instance()->StartPhone();
-        Show(State::Talking);
+        SetState(State::Talking);
     };
     PhoneSDK::Instance()->Answer(m_other, true, PhoneAnswerStatus::Accept, {this, taken});
 }
 
 void Calls::OnAnswered(const PhoneAnswerUpd& answer) {
     if (answer.AnswerStatus == PhoneAnswerStatus::Accept) {
-        // The room comes first. Without it, this is the late answer to a call that was given up.
-        if (m_state == State::Calling && RtcClient::Instance()->phoneInfo) Show(State::Talking);
+        // The server sends the call's voice room before the acceptance. Without a room, this is a late answer
+        // to an earlier call that the user gave up.
+        if (m_state == State::Calling && RtcClient::Instance()->phoneInfo) SetState(State::Talking);
     } else if (answer.DestId == m_other) {
-        End(answer.AnswerStatus == PhoneAnswerStatus::Oncalling ? "call_busy"
-            : answer.AnswerStatus == PhoneAnswerStatus::Timeout ? "call_unanswered"
-                                                                : "call_refused");
+        EndLocally(answer.AnswerStatus == PhoneAnswerStatus::Oncalling ? "call_busy"
+                   : answer.AnswerStatus == PhoneAnswerStatus::Timeout ? "call_unanswered"
+                                                                       : "call_refused");
     }
 }
 
 void Calls::OnHungUp(uint64_t who) {
-    // Who is called and leaves doesn't answer.
-    if (who == m_other) End(m_state == State::Calling ? "call_unanswered" : "call_ended");
+    // If the called player hangs up instead of answering, the call counts as unanswered.
+    if (who == m_other) EndLocally(m_state == State::Calling ? "call_unanswered" : "call_ended");
 }
 
-void Calls::HangUp() { Leave(nullptr, PhoneAnswerStatus::Refuse); }
+void Calls::HangUp() { EndCall(nullptr, PhoneAnswerStatus::Refuse); }
 
 void Calls::OnPause(bool paused) {
-    // The voice client tells only of calls that had begun. Who is called may come back to answer.
-    if (paused && m_state != State::Ringing) Leave("call_ended", PhoneAnswerStatus::Refuse);
+    // When the application is paused, end the call, even if it's still connecting: RtcClient only reports the
+    // end of calls that had begun. But let a call ring on: the user may come back to answer it.
+    if (paused && m_state != State::Ringing) EndCall("call_ended", PhoneAnswerStatus::Refuse);
 }
 
-void Calls::Leave(const char* why, PhoneAnswerStatus answer) {
+void Calls::EndCall(const char* why, PhoneAnswerStatus answer) {
     const State before = m_state;
-    End(why);
+    EndLocally(why);
     if (before == State::Ringing)
         PhoneSDK::Instance()->Answer(m_other, false, answer, {});
-    else if (before > State::Person)
+    else if (before > State::ShowingPlayer)
         PhoneSDK::Instance()->HangUp();
 }
 
-void Calls::End(const char* why) {
-    // It may have ended here before the news came.
-    if (m_state <= State::Person) return;
+void Calls::EndLocally(const char* why) {
+    // The call may already have ended here when the server reports its end.
+    if (m_state <= State::ShowingPlayer) return;
     const bool missed = std::exchange(m_state, State::Closed) == State::Ringing;
     const auto client = RtcClient::Instance();
     client->StopPhone();
-    // Also that of a call that never began.
+    // StopPhone() forgets the call's voice room only if the call had begun.
     client->phoneInfo.reset();
     AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallEnded.wav");
     if (why && missed)
-        UI::Utils::ShowTips("call_missed", ForToast(Name()));
+        UI::Utils::ShowTips("call_missed", ToastText(OtherPlayerName()));
     else if (why)
         UI::Utils::ShowTips(why);
-    Show(State::Closed);
+    SetState(State::Closed);
 }
 
-engine::Task<> Calls::GiveUp() {
+engine::Task<> Calls::EndOnTimeout() {
     co_await engine::Seconds(Patience);
-    Leave(m_state == State::Calling ? "call_unanswered" : "call_fails", PhoneAnswerStatus::Timeout);
+    EndCall(m_state == State::Calling ? "call_unanswered" : "call_fails", PhoneAnswerStatus::Timeout);
 }
 
 // ---- The card
 
-void Calls::Show(State state) {
+void Calls::SetState(State state) {
     m_state = state;
-    for (const PlayerRecord& player : NetworkSetting::Instance()->GetAllPlayer()) LetTap(player);
+    for (const PlayerRecord& player : NetworkSetting::Instance()->GetAllPlayer()) UpdateTapCollider(player);
     m_waiting.Stop();
     m_bell->Stop();
     if (state == State::Closed) return m_card ? UIManager::Instance()->Close(m_card.Get()) : void();
-    if (state > State::Person && state < State::Talking) m_waiting = StartTask(GiveUp());
+    if (state > State::ShowingPlayer && state < State::Talking) m_waiting = StartTask(EndOnTimeout());
     if (state == State::Calling || state == State::Ringing)
         AudioEffectPlayer::Instance()->PlayEffect(m_bell.Get(), "Sounds/Voice/Ring.wav");
     if (state == State::Talking) {
-        m_waiting = StartTask(CountTime());
+        m_waiting = StartTask(ShowDuration());
         AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallTaken.wav");
     }
     if (!m_card)
         return UIManager::Instance()->OpenPanel("UI/PersonCard.prefab",
                                                 {this, [this](engine::Maybe<UI::BaseUI> card) {
-                                                     if (card) Wire(card->Owner());
+                                                     if (card) OnCardLoaded(card->Owner());
                                                  }});
-    Place();
+    OpenCard();
 }
 
-void Calls::Place() {
+void Calls::OpenCard() {
     UIManager::Instance()->Open(m_card.Get());
     m_placed = engine::Application::Get().clock.RealTime();
-    // Whoever is heard must be able to end that, whatever else is open.
-    if (m_state > State::Person) VaskUI::Instance()->Open(&m_card->Transform(), false);
-    Fill();
+    // During a call, the card must stay above everything else, so that the user can always hang up.
+    if (m_state > State::ShowingPlayer) VaskUI::Instance()->Open(&m_card->Transform(), false);
+    RefreshCard();
 }
 
 void Calls::ShowPortrait() {
     const auto disc = m_card->Find("Card/Portrait")->GetComponent<engine::ui::Portrait>();
     disc->SetSprite(nullptr);
-    m_portrait.Forget();
-    m_portrait.Ask(*this, m_other, [disc = engine::Ref(&*disc)](const Likeness::Sprite& picture) {
+    m_portrait.Release();
+    m_portrait.Load(*this, m_other, [disc = engine::Ref(&*disc)](const PortraitLoader::Sprite& picture) {
         if (disc) disc->SetSprite(picture);
     });
 }
 
-void Calls::Wire(SceneObject& card) {
+void Calls::OnCardLoaded(SceneObject& card) {
     m_card = &card;
     m_shown = 0;
     const auto wire = [&](const char* button, void (Calls::*action)()) {
         const auto press = [this, action] {
-            // The press was for what stood there before a call came, or is the second of two clicks.
+            // Ignore clicks right after the card has changed: they were meant for the previous buttons, or
+            // are the second half of a double click.
             constexpr double Reaction = 0.5;
             const bool isNew = engine::Application::Get().clock.RealTime() - m_placed < Reaction;
             if (isNew && (m_state == State::Ringing || m_state == State::Calling)) return;
@@ -333,20 +343,20 @@ void Calls::Wire(SceneObject& card) {
         card.Find(std::string("Card/Buttons/") + button)->GetComponent<engine::ui::Button>()->onClick +=
             {this, press};
     };
-    wire("Write", &Calls::Write);
-    wire("Befriend", &Calls::Befriend);
+    wire("Write", &Calls::OpenTalk);
+    wire("Befriend", &Calls::SendFriendRequest);
     wire("Call", &Calls::Call);
     wire("Accept", &Calls::Accept);
-    wire("Mute", &Calls::Mute);
+    wire("Mute", &Calls::ToggleMute);
     wire("HangUp", &Calls::HangUp);
-    wire("Close", &Calls::Forget);
+    wire("Close", &Calls::CloseCard);
     if (m_state == State::Closed)
         UIManager::Instance()->Close(&card);
     else
-        Place();
+        OpenCard();
 }
 
-void Calls::Fill() {
+void Calls::RefreshCard() {
     if (!m_card) return;
     const auto label = [this](const char* path) {
         return m_card->Find(path)->GetComponent<engine::ui::Label>();
@@ -356,7 +366,7 @@ void Calls::Fill() {
     label("Card/State")->SetText(Localization::Get(States[static_cast<size_t>(m_state)]));
     if (std::exchange(m_shown, m_other) != m_other) ShowPortrait();
 
-    const bool person = m_state == State::Person;
+    const bool person = m_state == State::ShowingPlayer;
     const bool rings = m_state == State::Ringing;
     const Extent extent = person ? ForPerson : rings ? ForRinging : ForCall;
     const auto widen = [this](const char* path, float width) -> engine::RectangleTransform& {
@@ -367,13 +377,13 @@ void Calls::Fill() {
     engine::RectangleTransform& card = widen("Card", extent.card);
     card.SetAnchoredPosition({extent.end, card.AnchoredPosition().y});
     if (App::IsVR()) {
-        // In the middle, above the windows and the menu.
+        // In a headset, place the card in the middle, above the windows and the menu.
         card.SetAnchors({0.5f, 1}, {0.5f, 1});
         card.SetPivot({0.5f, 0});
         card.SetAnchoredPosition({0, 0});
     }
     widen("Card/Name", extent.text);
-    SetLine(*label("Card/Name"), Name());
+    SetTruncatedText(*label("Card/Name"), OtherPlayerName());
     widen("Card/State", extent.text);
     const std::pair<const char*, bool> buttons[] = {{"Write", person},
                                                     {"Befriend", person},
@@ -391,22 +401,22 @@ void Calls::Fill() {
 
 void Calls::ShowFriendship() {
     SceneObject& button = *m_card->Find("Card/Buttons/Befriend");
-    button.SetActive(Contacts::AreOffered());
+    button.SetActive(Contacts::AreShownInSpace());
     using Relation = Contacts::Relation;
-    const Relation relation = Model<Contacts>().RelationTo(m_other);
-    const bool isDone = relation == Relation::Asked || relation == Relation::Friend;
+    const Relation relation = UserPart<Contacts>().RelationTo(m_other);
+    const bool isDone = relation == Relation::RequestSent || relation == Relation::Friend;
     button.GetComponent<engine::ui::Button>()->SetInteractable(!isDone);
     button.Find("Icon")->GetComponent<engine::ui::Image>()->SetShape(
-        relation == Relation::Asked    ? "clock"
-        : relation == Relation::Friend ? "person.check"
-                                       : "person.plus");
+        relation == Relation::RequestSent ? "clock"
+        : relation == Relation::Friend    ? "person.check"
+                                          : "person.plus");
     constexpr const char* States[] = {"call_person", "friend_asked", "friend_asks", "friend_is_one"};
     m_card->Find("Card/State")
         ->GetComponent<engine::ui::Label>()
         ->SetText(Localization::Get(States[static_cast<size_t>(relation)]));
 }
 
-engine::Task<> Calls::CountTime() {
+engine::Task<> Calls::ShowDuration() {
     const double start = engine::Application::Get().clock.RealTime();
     while (true) {
         co_await engine::Seconds(1);

@@ -4,18 +4,18 @@
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/world/records/PhoneRecords.h"
 #include "engine/audio/AudioSource.h"
-#include "session/figure/Likeness.h"
+#include "session/figure/PortraitLoader.h"
 
 namespace Hotfix {
 
-/// Calls between two people, and the card with which they are made: it shows whoever was tapped, and then how
-/// the call goes.
+/// Voice calls between two players, and the card from which the user makes them. The card shows the player
+/// whom the user tapped, and later the state of the call.
 class Calls : public engine::Component {
 public:
-    enum class State { Closed, Person, Calling, Ringing, Connecting, Talking };
+    enum class State { Closed, ShowingPlayer, Calling, Ringing, Connecting, Talking };
     State CurrentState() const { return m_state; }
-    /// Calls somebody who may be anywhere. Does nothing during another call.
-    void Reach(uint64_t other, const std::string& name);
+    /// Calls a player, who may be in another space. Does nothing during another call.
+    void CallPlayer(uint64_t other, const std::string& name);
 
     void OnCreated() override;
     void OnPause(bool paused) override;
@@ -27,56 +27,61 @@ private:
     using PlayerRecord = std::shared_ptr<Telvo::Zuzi::QEL::MetaCore::NetworkPlayer>;
     using CallInfo = Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneCallInfo;
 
-    bool TakesTaps() const;
-    /// Somebody's figure can be tapped, while that does something.
-    void LetTap(const PlayerRecord& player);
-    void Choose(uint64_t other);
-    /// The other one's, also when they aren't near any more.
-    std::string Name();
+    bool CanTapPlayers() const;
+    /// Lets the user tap a player's figure, but only while a tap has an effect.
+    void UpdateTapCollider(const PlayerRecord& player);
+    void SelectPlayer(uint64_t other);
+    /// Returns the name of the player with the id m_other, even if that player is no longer nearby.
+    std::string OtherPlayerName();
     void OnTapped(uint64_t id);
-    /// Whoever was tapped isn't near any more. A call goes on.
-    void Forget();
+    /// Closes the card of a player whom the user has tapped, for example because that player has left. Does
+    /// nothing during a call, which the card then shows.
+    void CloseCard();
 
     void Call();
     void Accept();
     void HangUp();
-    void Mute();
-    void Befriend();
-    void Write();
+    void ToggleMute();
+    void SendFriendRequest();
+    void OpenTalk();
     void OnCalled(uint64_t from);
-    void AskForName();
+    void FetchName();
     void OnAnswered(const Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneAnswerUpd& answer);
     void OnHungUp(uint64_t who);
-    /// The user ends the call, or their patience. Who is still called gets the answer.
-    void Leave(const char* why, Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneAnswerStatus answer);
-    /// With a reason for the user; whose call was missed is told that instead.
-    void End(const char* why);
-    bool TakeRoom(const std::shared_ptr<CallInfo>& room);
+    /// Ends the call here and on the server. If the call is still ringing here, refuses it with `answer`;
+    /// otherwise, hangs up. `why`: see EndLocally().
+    void EndCall(const char* why, Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneAnswerStatus answer);
+    /// Ends the call here, with a toast if `why` isn't null. `why` is a key of the language table; after a
+    /// missed call, the toast names the caller instead.
+    void EndLocally(const char* why);
+    bool StoreRoom(const std::shared_ptr<CallInfo>& room);
 
-    void Show(State state);
-    void Wire(engine::SceneObject& card);
-    /// Among the views of the space, or during a call over everything.
-    void Place();
-    void Fill();
-    /// What the user and the other one are to each other.
+    void SetState(State state);
+    void OnCardLoaded(engine::SceneObject& card);
+    /// Opens the card that shows a player or a call. During a call, it lies on top of all other views.
+    void OpenCard();
+    void RefreshCard();
+    /// Shows on the card whether the player is a friend, or whether a friend request is waiting.
     void ShowFriendship();
     void ShowPortrait();
-    engine::Task<> CountTime();
-    engine::Task<> GiveUp();
+    engine::Task<> ShowDuration();
+    engine::Task<> EndOnTimeout();
 
     engine::Ref<engine::SceneObject> m_card;
     engine::Ref<engine::AudioSource> m_bell;
     State m_state = State::Closed;
-    /// Of real time: when the card came, or last changed its buttons.
+    /// When the player's card was opened or last changed its buttons, in seconds of real time. A click right
+    /// after that may be meant for the previous buttons.
     double m_placed = 0;
-    /// The other one.
+    /// Id of the player whom the user has tapped or is in a call with.
     uint64_t m_other = 0;
-    /// Its number: an earlier one may still be answered, and by the same person.
+    /// Number of the current call. Used to ignore late responses to earlier calls, which may be with the same
+    /// player.
     uint32_t m_call = 0;
     std::string m_name;
-    /// Whose portrait the card has.
+    /// Id of the player whose portrait is on the card.
     uint64_t m_shown = 0;
-    Likeness m_portrait;
+    PortraitLoader m_portrait;
     engine::TaskHandle m_waiting;
 };
 

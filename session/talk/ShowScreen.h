@@ -7,11 +7,12 @@
 
 namespace Hotfix {
 
-/// A screen of its object's size that shows the live room's pictures, with the sound from there. Joins the
-/// room while the user is near enough to watch.
+/// A screen that shows a live show, and plays its sound from the screen's position. Sound and video come from
+/// a room of the voice service, the live room. The screen joins this room while the user is near enough to
+/// watch. The object's scale is the size of the screen.
 class ShowScreen : public engine::Component {
 public:
-    /// Metres.
+    /// The distance in metres up to which the user can watch.
     float watchDistance = 24;
 
     void OnCreated() override;
@@ -20,19 +21,21 @@ public:
     BOOST_DESCRIBE_CLASS(ShowScreen, (engine::Component), (watchDistance), (), ())
 
 private:
-    engine::Task<> Follow();
+    engine::Task<> JoinWhenNear();
     void ListenToRoom();
-    void Join();
-    void Leave();
-    void Listen(bool first);
-    void Show(const uint8_t* brightness, const uint8_t* colour, int32_t width, int32_t height);
+    void JoinRoom();
+    void LeaveRoom();
+    void UpdateSound(bool first);
+    void ShowFrame(const uint8_t* brightness, const uint8_t* colour, int32_t width, int32_t height);
 
     engine::Ref<engine::MeshRenderer> m_screen;
     engine::Asset<engine::Texture> m_picture;
     std::vector<std::byte> m_pixels;
-    /// Whom to ask for in the room; 0 before one is joined.
+    /// Id of the user who sends the video; 0 while the screen isn't in the live room.
     uint64_t m_performer = 0;
-    /// Of real time: when the room was asked for, or last showed a picture.
+    /// When the latest video frame of the show arrived, in seconds of real time. Until the first frame, the
+    /// time of the request for the show, or of its response. std::nullopt before the request, and after the
+    /// screen has left the live room.
     std::optional<double> m_lastSign;
     bool m_listens = false;
 };

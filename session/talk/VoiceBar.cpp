@@ -24,8 +24,8 @@ using Topics = MetaCore::Message::Type;
 namespace {
 
 engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
-/// What others hear, as far as no ban is in the way.
-bool IsOpen(bool isPhone) {
+/// Returns whether the microphone is switched on and available. Doesn't check whether the user is banned.
+bool IsMicrophoneOpen(bool isPhone) {
     return RtcClient::Instance()->GetMicrophoneEnable(isPhone) &&
            !Rtc::AudioRecordManager::Instance()->IsMissing();
 }
@@ -33,22 +33,24 @@ bool IsOpen(bool isPhone) {
 }  // namespace
 
 void VoiceBar::OnCreated() {
-    m_bar.Begin(*this, "UI/VoiceBar.prefab", [this](SceneObject& bar) { Wire(bar); });
-    // The wind over the square is heard once the voices are there.
+    m_bar.Init(*this, "UI/VoiceBar.prefab", [this](SceneObject& bar) { OnBarLoaded(bar); });
+    // Start the space's background sounds, such as wind, as soon as its voice room has been joined.
     ServiceManager::Get<Rtc::Protocol::INearRoomRtcService>()->OnNearRoomLoginSuccess() +=
         {this, [this] {
              m_banned = false;
              RtcClient::Instance()->LoginBgRoom();
          }};
     Bus().Subscribe(Topics::VoiceUserBan, {this, [this] { m_banned = m_hasNews = true; }}, true);
-    // The town's people never speak, but each who is in range takes a place: all of them leave some free.
+    // Let the user hear up to 32 players at once. The town's residents, whom the server controls, never
+    // speak, but each one within range counts as a player who is heard.
     RtcManager::Instance()->channelcount = 32;
-    // What the user chose in an earlier run; without a choice the usual volume stays.
+    // Apply the volume of voices that the user chose in an earlier run. Without a choice, the default volume
+    // stays.
     const auto client = RtcClient::Instance();
     if (engine::Preferences::Get().Has(RtcClient::VOICEVOLUME))
         client->SetVoiceVolume(client->GetVoiceVolume());
-    // Who was muted when a call ended may not have noticed: those around don't hear it go on. The next call
-    // begins anew.
+    // If the user was muted in the call, mute them in the space, too: they may not notice that the call has
+    // ended. Then switch the call's microphone and speaker on for the next call.
     client->OnCallEnded += {this, [] {
                                 const auto voice = RtcClient::Instance();
                                 if (!voice->GetMicrophoneEnable(true)) voice->SetMicrophoneEnable(false);
@@ -57,31 +59,35 @@ void VoiceBar::OnCreated() {
                             }};
 }
 
-void VoiceBar::Join() { Bus().Post(Topics::StartVoice, std::make_shared<MetaCore::Message::StartVoice>()); }
+void VoiceBar::JoinVoiceRoom() {
+    Bus().Post(Topics::StartVoice, std::make_shared<MetaCore::Message::StartVoice>());
+}
 
-void VoiceBar::Leave() {
+void VoiceBar::LeaveVoiceRoom() {
     Bus().Post(Topics::EndVoice);
     m_banned = m_hasNews = false;
-    m_bar.Leave();
+    m_bar.Hide();
 }
 
-void VoiceBar::Wire(SceneObject& bar) {
-    PlaceCorner(*bar.Find("Corner"));
+void VoiceBar::OnBarLoaded(SceneObject& bar) {
+    CentreInHeadset(*bar.Find("Corner"));
     bar.Find("Corner/Microphone")->GetComponent<engine::ui::Button>()->onClick +=
-        {this, &VoiceBar::SwitchMicrophone};
+        {this, &VoiceBar::ToggleMicrophone};
     bar.Find("Corner/Speaker")->GetComponent<engine::ui::Button>()->onClick +=
-        {this, &VoiceBar::SwitchSpeaker};
-    StartTask(GiveWayToWindows(bar.Find("Corner/Social").Get()));
-    StartTask(Follow());
+        {this, &VoiceBar::ToggleSpeaker};
+    StartTask(HideBehindWindows(bar.Find("Corner/Social").Get()));
+    StartTask(KeepButtonsUpdated());
 }
 
-engine::Task<> VoiceBar::Follow() {
+engine::Task<> VoiceBar::KeepButtonsUpdated() {
     bool wasSilenced = false;
     while (m_bar.Object()) {
         const bool isSilenced = RtcManager::Instance()->ChatForbid();
-        // The answer comes while the loading screen still stands.
+        // The server reports a ban while the loading screen is still open. So wait until the bar is visible
+        // before telling the user.
         if (m_bar.Object()->Active()) {
-            // Whoever is speaking doesn't look at the button.
+            // Show a toast about the ban. The microphone button shows it, too, but users don't look there
+            // while they speak.
             if (m_hasNews || (isSilenced && !wasSilenced)) UI::Utils::ShowTips("voice_banned");
             m_hasNews = false;
             wasSilenced = isSilenced;
@@ -89,35 +95,37 @@ engine::Task<> VoiceBar::Follow() {
         const auto client = RtcClient::Instance();
         const bool isPhone = client->IsInCall();
         const bool forbidden = !isPhone && (m_banned || isSilenced);
-        Show("Corner/Microphone", IsOpen(isPhone) && !forbidden, forbidden);
-        Show("Corner/Speaker", client->GetSpeakerEnable(isPhone), false);
-        // At once: who sees the old state presses again.
+        SetButtonState("Corner/Microphone", IsMicrophoneOpen(isPhone) && !forbidden, forbidden);
+        SetButtonState("Corner/Speaker", client->GetSpeakerEnable(isPhone), false);
+        // Update the buttons in each frame: if the user still saw the old state, they would press the button
+        // again.
         co_await engine::NextFrame();
     }
 }
 
-void VoiceBar::Show(const char* button, bool on, bool forbidden) {
+void VoiceBar::SetButtonState(const char* button, bool on, bool forbidden) {
     SceneObject& object = *m_bar.Object()->Find(button);
     object.Find("On")->SetActive(on);
     object.Find("Off")->SetActive(!on);
     if (const auto mark = object.Find("Forbidden")) mark->SetActive(forbidden);
 }
 
-void VoiceBar::SwitchMicrophone() {
+void VoiceBar::ToggleMicrophone() {
     const auto client = RtcClient::Instance();
     const bool isPhone = client->IsInCall();
     if (!isPhone && RtcManager::Instance()->ChatForbid()) return UI::Utils::ShowTips("voice_banned");
-    if (!isPhone && m_banned) return Join();
+    if (!isPhone && m_banned) return JoinVoiceRoom();
     const bool isMissing = !Rtc::AudioRecordManager::HasMicrophone();
-    const bool on = !IsOpen(isPhone) && !isMissing;
-    // One that comes later doesn't open by itself after this.
+    const bool on = !IsMicrophoneOpen(isPhone) && !isMissing;
+    // Make this call even if there's no microphone. `on` is then false, so that a microphone that is
+    // connected later doesn't start to record by itself.
     client->SetMicrophoneEnable(on, isPhone);
     if (isMissing) return UI::Utils::ShowTips("voice_no_microphone");
     AudioEffectPlayer::Instance()->PlayEffect(on ? "Sounds/Voice/MicrophoneOn.wav"
                                                  : "Sounds/Voice/MicrophoneOff.wav");
 }
 
-void VoiceBar::SwitchSpeaker() {
+void VoiceBar::ToggleSpeaker() {
     const auto client = RtcClient::Instance();
     const bool isPhone = client->IsInCall();
     client->SetSpeakerEnable(!client->GetSpeakerEnable(isPhone), isPhone);

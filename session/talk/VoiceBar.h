@@ -4,30 +4,34 @@
 
 namespace Hotfix {
 
-/// The buttons for the own microphone and for the voices around, beside the menu's. During a call they rule
-/// the call. Leads into the voice rooms of each space and out again.
+/// Two buttons beside the menu button: one for the user's microphone, and one for the voices of players
+/// nearby. During a call, they switch the call's microphone and sound instead. This component also joins and
+/// leaves the voice rooms of spaces.
 class VoiceBar : public engine::Component {
 public:
-    /// Once the own player stands in a space, and before it leaves.
-    void Join();
-    void Leave();
+    /// Call JoinVoiceRoom() when the local player has arrived in a space, and LeaveVoiceRoom() before they
+    /// leave it.
+    void JoinVoiceRoom();
+    void LeaveVoiceRoom();
 
     void OnCreated() override;
 
     BOOST_DESCRIBE_CLASS(VoiceBar, (engine::Component), (), (), ())
 
 private:
-    void Wire(engine::SceneObject& bar);
-    void SwitchMicrophone();
-    void SwitchSpeaker();
-    /// Others change both as well, and bans end by themselves.
-    engine::Task<> Follow();
-    void Show(const char* button, bool on, bool forbidden);
+    void OnBarLoaded(engine::SceneObject& bar);
+    void ToggleMicrophone();
+    void ToggleSpeaker();
+    /// Updates the buttons in each frame: other code can also switch the microphone or the speaker, and a ban
+    /// on speaking can run out.
+    engine::Task<> KeepButtonsUpdated();
+    void SetButtonState(const char* button, bool on, bool forbidden);
 
     SpacePanel m_bar;
-    /// The server lets the user into no voice room of a space. Only the next try tells whether that is over.
+    /// Whether the server has banned the user from the voice rooms of spaces. Only the next attempt to join
+    /// tells whether the ban is over.
     bool m_banned = false;
-    /// The user hasn't been told.
+    /// Whether the user still has to be told about the ban `m_banned`.
     bool m_hasNews = false;
 };
 

@@ -14,8 +14,9 @@ using Telvo::Zuzi::QEL::UI::UIManager;
 
 namespace {
 
-/// Preferences are written then: for each step of the way that would take too long.
-void WhenLetGo(engine::ui::Slider& slider, std::function<void(float)> keep) {
+/// Calls `keep` with the slider's value when the user lets go of it. Saving preferences at each step of a
+/// drag would take too long.
+void SubscribeToRelease(engine::ui::Slider& slider, std::function<void(float)> keep) {
     slider.Owner().GetOrAddComponent<engine::ui::PressTrigger>()->onUp = {
         &slider, [&slider, keep = std::move(keep)](engine::ui::PointerData&) { keep(slider.Value()); }};
 }
@@ -32,22 +33,24 @@ void VoiceSettings::OnEnabled() {
     const engine::Ref<Volumes> volumes = engine::Scenes::Get().FindFirst<Volumes>().Get();
     music->onValueChanged = {this, [volumes](float value) { volumes->SetMusic(value); }};
     effects->onValueChanged = {this, [volumes](float value) { volumes->SetEffects(value); }};
-    for (const auto& slider : {music, effects}) WhenLetGo(*slider, [volumes](float) { volumes->Keep(); });
+    for (const auto& slider : {music, effects})
+        SubscribeToRelease(*slider, [volumes](float) { volumes->Save(); });
     const auto manager = RtcManager::Instance();
-    // Before the user has chosen, the volume of near voices counts.
+    // `voiceVolume` is negative if the user has never chosen a volume for voices. Players nearby are then
+    // heard with `nearVolume`, so show that.
     volume->SetValueWithoutNotify(
         static_cast<float>(manager->voiceVolume < 0 ? manager->nearVolume : manager->voiceVolume));
     range->SetValueWithoutNotify(RtcClient::Instance()->GetVoiceRange());
     volume->onValueChanged = {
         this, [](float value) { RtcManager::Instance()->voiceVolume = static_cast<int32_t>(value); }};
-    name->SetIsOnWithoutNotify(Assistant::HearsHerName());
+    name->SetIsOnWithoutNotify(Assistant::IsWakeWordEnabled());
     name->onValueChanged = {this, [](bool on) {
                                 if (const auto assistant = engine::Scenes::Get().FindFirst<Assistant>())
-                                    assistant->HearHerName(on);
+                                    assistant->EnableWakeWord(on);
                             }};
-    WhenLetGo(*volume,
-              [](float value) { RtcClient::Instance()->SetVoiceVolume(static_cast<int32_t>(value)); });
-    WhenLetGo(*range, [](float value) { RtcClient::Instance()->SetVoiceRange(value); });
+    SubscribeToRelease(
+        *volume, [](float value) { RtcClient::Instance()->SetVoiceVolume(static_cast<int32_t>(value)); });
+    SubscribeToRelease(*range, [](float value) { RtcClient::Instance()->SetVoiceRange(value); });
 }
 
 }  // namespace Hotfix

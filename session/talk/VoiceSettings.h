@@ -5,14 +5,13 @@
 
 namespace Hotfix {
 
-/// The window with the sliders for how loud the music, other sounds and voices are, and how far voices
-/// carry.
+/// The window with sliders for the volumes of music, other sounds and voices, and for the range of voices.
 class VoiceSettings : public engine::Component {
 public:
     engine::Ref<engine::ui::Slider> music, effects;
-    /// Of voices.
+    /// `volume`: the volume of voices. `range`: the distance up to which they are heard.
     engine::Ref<engine::ui::Slider> volume, range;
-    /// Whether the assistant comes when she is called.
+    /// Whether the assistant appears when the user says her name.
     engine::Ref<engine::ui::Toggle> name;
 
     static void Open();

@@ -21,15 +21,16 @@ namespace {
 
 constexpr const char *MusicKey = "MUSICVOLUME", *EffectsKey = "EFFECTVOLUME";
 
-float Kept(const char* key) { return engine::Clamp01(Preferences::Get().GetFloat(key, 1)); }
+float SavedVolume(const char* key) { return engine::Clamp01(Preferences::Get().GetFloat(key, 1)); }
 
 }  // namespace
 
-float Volumes::Music() { return Kept(MusicKey); }
-float Volumes::Effects() { return Kept(EffectsKey); }
+float Volumes::Music() { return SavedVolume(MusicKey); }
+float Volumes::Effects() { return SavedVolume(EffectsKey); }
 
 void Volumes::OnCreated() {
-    // Small things of a space still come when one stands there.
+    // By default, AudioManager sets the volumes of music and effects to 1 when the last pieces of a space
+    // have loaded, which is after the user has entered. Prevent that, to keep the user's volumes.
     AudioManager::Instance()->IgnoreLoadEnd = true;
     const auto end = [this](bool stands) {
         if (stands) Restore();
@@ -47,7 +48,7 @@ void Volumes::SetEffects(float volume) {
     Apply();
 }
 
-void Volumes::Keep() {
+void Volumes::Save() {
     if (m_music) Preferences::Get().SetFloat(MusicKey, *m_music);
     if (m_effects) Preferences::Get().SetFloat(EffectsKey, *m_effects);
     m_music = m_effects = std::nullopt;
@@ -60,7 +61,7 @@ void Volumes::Silence() {
 
 void Volumes::Restore() {
     m_silent = false;
-    // Both are full then.
+    // SetVolumeBack() sets the volumes of music and effects to 1, so apply the user's volumes afterwards.
     AudioManager::Instance()->SetVolumeBack();
     Apply();
 }
@@ -71,7 +72,8 @@ void Volumes::Apply() const {
     const bool silent = m_silent || engine::Application::Get().Paused();
     sounds->UpdateVolumeBG(silent ? 0 : music);
     sounds->UpdateVolumeEffect(silent ? 0 : effects);
-    // What the server plays is heard as it is, or not at all.
+    // The space's background sounds and the live show come from voice rooms, which can only be muted here,
+    // not made quieter.
     ServiceManager::Get<IBgRoomRtcService>()->MuteSpeaker(silent || effects == 0);
     ServiceManager::Get<ILiveRoomRtcService>()->MuteSpeaker(silent);
 }

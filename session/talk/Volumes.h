@@ -6,27 +6,28 @@
 
 namespace Hotfix {
 
-/// How loud a space sounds: the music, and all else that isn't a voice. What the user has chosen and kept
-/// outlasts the client.
+/// The volumes of a space's music and of all its other sounds except voices. Saved volumes survive a restart.
 ///
-/// Nothing of a space is heard before its loading screen has gone.
+/// A space is silent until its loading screen has closed.
 class Volumes : public engine::Component {
 public:
-    // 0 to 1
+    // All volumes are between 0 and 1.
 
-    // As they are kept.
+    // The next two functions return the saved volumes.
     static float Music();
     static float Effects();
-    // At once; to keep it takes a moment and is for the end of a change.
+    // The next two functions change a volume at once, but don't save it. Call Save() only when the user has
+    // finished the change, because saving takes a moment.
     void SetMusic(float volume);
     void SetEffects(float volume);
-    void Keep();
+    void Save();
 
-    /// Behind a loading screen or the sign-in, and until the next loading screen has gone.
+    /// Silences the space until the next loading screen has closed. Used while a space loads, and while the
+    /// user signs in.
     void Silence();
 
     void OnCreated() override;
-    /// Whoever is elsewhere hears nothing of the space, whose films and voices stop by themselves.
+    /// Silences the space's sounds while the application is paused. Films and voices stop by themselves.
     void OnPause(bool) override { Apply(); }
 
     BOOST_DESCRIBE_CLASS(Volumes, (engine::Component), (), (), ())
@@ -36,7 +37,7 @@ private:
     void Apply() const;
 
     bool m_silent = true;
-    /// Not kept yet.
+    /// Volumes that haven't been saved yet; std::nullopt if there is nothing to save.
     std::optional<float> m_music, m_effects;
 };
 

@@ -11,7 +11,7 @@ namespace Hotfix::Custom {
 
 namespace {
 
-/// What people do on the seats around the user.
+/// Animations for SeatsPool::SetUserState().
 constexpr int32_t Sitting = 0, Clapping = 4;
 using World = RenderParticlesManagerHandler;
 
@@ -19,13 +19,13 @@ using World = RenderParticlesManagerHandler;
 
 void Audience::OnCreated() {
     m_pool = GetComponent<SeatsPool>();
-    // What the world speaks of is hidden until it does.
+    // Find inactive objects too: networked objects are hidden until the server reports them.
     m_stands = engine::Scenes::Get().FindFirst<RenderParticlesManager>(true);
     m_rings = engine::Scenes::Get().FindFirst<RenderQuadsManager>(true);
-    if (m_stands && m_rings) StartTask(FollowWorld());
+    if (m_stands && m_rings) StartTask(FollowHeadCounts());
 }
 
-engine::Task<> Audience::FollowWorld() {
+engine::Task<> Audience::FollowHeadCounts() {
     co_await engine::Until([this] { return m_rings->ifInited; });
     FillRings();
     if (const auto world = m_stands->GetComponent<World>())
@@ -46,7 +46,9 @@ void Audience::Applaud() {
 
 engine::Task<> Audience::ClapForAWhile() {
     constexpr double Lasts = 6, WaveGoesOn = 6;
-    // The wanted head counts go along, or everybody would leave. A song may end before there are seats.
+    // Let all people in the stands clap. The first argument is the number of people in each region, and the
+    // second tells how many of them clap. Pass the current number as both; with a lower number, people would
+    // leave. Skip stands that aren't ready: a song may end before they have loaded.
     if (m_stands && m_stands->regionproc.inited) {
         const std::vector<int32_t> heads = m_stands->regionproc.heatmap1;
         m_stands->UpdateHeatMap(heads, heads);
@@ -56,15 +58,16 @@ engine::Task<> Audience::ClapForAWhile() {
         m_rings->regionproc.receiveHeatmap(heads, heads);
     }
     engine::MessageBus::Get().Post(World::PlayWave);
-    co_await HaveAll(Clapping);
+    co_await AnimateAll(Clapping);
     co_await engine::Seconds(Lasts);
-    co_await HaveAll(Sitting);
+    co_await AnimateAll(Sitting);
     co_await engine::Seconds(WaveGoesOn);
     engine::MessageBus::Get().Post(World::StopWave);
 }
 
-/// One after the other: nobody claps in step, and no frame has the work of all.
-engine::Task<> Audience::HaveAll(int32_t state) {
+/// Gives an animation to the spectators in `m_pool`, who sit around the user, one after another in random
+/// order. This way, they don't clap in step, and the work is spread over several frames.
+engine::Task<> Audience::AnimateAll(int32_t state) {
     constexpr float Lasts = 1.2f;
     std::vector<int32_t> order(static_cast<size_t>(m_pool->SeatCount()));
     std::iota(order.begin(), order.end(), 0);

@@ -6,11 +6,13 @@
 
 namespace Hotfix::Custom {
 
-/// The spectators of a theatre, whoever draws them: figures and pictures around the user's seat, people in
-/// the ring stands and on the high ones. As many come as the world says. Stands beside the seats.
+/// Controls all spectators of a theatre: the figures and pictures around the user's seat, and the people in
+/// the ring stands and the high stands. The server decides how many there are. This component is on the
+/// object with the SeatsPool.
 class Audience : public engine::Component {
 public:
-    /// Everybody claps for a while, and a wave runs around the stands.
+    /// Makes all spectators clap for a while, and a wave run around the stands. Does nothing while the
+    /// previous applause or its wave still goes on.
     void Applaud();
 
     void OnCreated() override;
@@ -18,10 +20,10 @@ public:
     BOOST_DESCRIBE_CLASS(Audience, (engine::Component), (), (), ())
 
 private:
-    engine::Task<> FollowWorld();
+    engine::Task<> FollowHeadCounts();
     void FillRings();
     engine::Task<> ClapForAWhile();
-    engine::Task<> HaveAll(int32_t state);
+    engine::Task<> AnimateAll(int32_t state);
 
     engine::Ref<SeatsPool> m_pool;
     engine::Ref<RenderParticlesManager> m_stands;

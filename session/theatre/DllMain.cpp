@@ -2,7 +2,8 @@
 #include "session/theatre/House.h"
 #include "session/theatre/Shine.h"
 
-// The module of the theatre's package. Its scene names the scripts that it needs.
+// The script module of the theatre's package. DllMain has nothing to start: the theatre's scene creates the
+// other scripts by name.
 
 namespace Hotfix::Custom {
 

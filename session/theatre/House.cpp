@@ -6,7 +6,7 @@
 #include "engine/base/Text.h"
 #include "engine/scene/Application.h"
 #include "session/common/FindInScene.h"
-#include "session/common/Lifting.h"
+#include "session/common/TapChecks.h"
 #include "session/theatre/Audience.h"
 
 namespace Hotfix::Custom {
@@ -16,10 +16,11 @@ using Telvo::VR::Vask::Global::Event::TeleportEventListener;
 
 namespace {
 
-/// The world's variable, and what one asks of the theatre's object to begin a show.
+/// `ShowBegan`: name of the server's variable with the start time of the last show. `GongCommand`: the
+/// command with which a user asks the server to begin a show.
 constexpr auto ShowBegan = "npc.show.began", GongCommand = "#gong";
 
-void Sound(const engine::Ref<SceneObject>& object) {
+void PlaySound(const engine::Ref<SceneObject>& object) {
     if (const auto sound = object ? object->GetComponent<engine::AudioSource>() : nullptr) sound->Play();
 }
 
@@ -30,7 +31,7 @@ void House::OnCreated() {
     if (const auto stage = FindInScene("Stage")) {
         m_show = stage->AddComponent<Show>();
         m_show->onSongEnded += {this, [audience = engine::Ref(&*audience)] {
-                                    Sound(FindInScene("Applause").Get());
+                                    PlaySound(FindInScene("Applause").Get());
                                     audience->Applaud();
                                 }};
     }
@@ -38,15 +39,15 @@ void House::OnCreated() {
     if (m_gong) {
         m_gong->GetOrAddComponent<TeleportEventListener>()->onTriggerClick +=
             {this, [this](auto pointer) {
-                 if (IsInFront(*m_gong, pointer)) StartTask(AwaitStroke());
+                 if (IsInFront(*m_gong, pointer)) StartTask(AwaitGongTap());
              }};
     }
     if (const auto world = engine::Scenes::Get().FindFirst<RenderParticlesManagerHandler>(true))
         m_venue = world->GetComponent<Telvo::VR::Vask::NetworkObject>();
-    if (m_venue) m_venue->OnReceiveVarPool += {this, &House::Hear};
+    if (m_venue) m_venue->OnReceiveVarPool += {this, &House::OnVariables};
 }
 
-void House::Hear(const Variables& variables, uint64_t time) {
+void House::OnVariables(const Variables& variables, uint64_t time) {
     if (!variables) return;
     using Telvo::VR::Vask::Conference::ReelcastPlayer;
     const auto screen = FindInScene("Screen");
@@ -63,19 +64,20 @@ void House::BeginShow(uint64_t began, uint64_t now) {
     if (!m_show || std::exchange(m_began, began) == began) return;
     const double past = now > began ? static_cast<double>(now - began) / 1000 : 0;
     constexpr double Fresh = 2;
-    if (past < Fresh && (m_struck < 0 || engine::Now() - m_struck > Fresh)) Sound(m_gong);
+    if (past < Fresh && (m_struckAt < 0 || engine::Now() - m_struckAt > Fresh)) PlaySound(m_gong);
     m_show->Begin(past);
 }
 
-engine::Task<> House::AwaitStroke() {
-    const bool struck = co_await LiftsInPlace();
+engine::Task<> House::AwaitGongTap() {
+    const bool struck = co_await AwaitTap();
     if (struck) StrikeGong();
 }
 
-/// The world begins the show, for all at once, unless one runs.
+/// Sounds the gong, and asks the server to begin a show for everybody in the theatre. The server ignores this
+/// during a song.
 void House::StrikeGong() {
-    m_struck = engine::Now();
-    Sound(m_gong);
+    m_struckAt = engine::Now();
+    PlaySound(m_gong);
     if (m_venue) m_venue->SendInteractionRequest(GongCommand);
 }
 

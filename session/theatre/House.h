@@ -6,8 +6,8 @@
 
 namespace Hotfix::Custom {
 
-/// A theatre while the user is in it: has stage and screen follow what the world says of them, and the
-/// audience clap.
+/// Controls the theatre while the user is there: starts the show when the server says so, and makes the
+/// audience clap after it.
 class House : public Telvo::VR::Vask::DeveloperTool::XRBehaviour {
 public:
     void OnCreated() override;
@@ -17,19 +17,19 @@ public:
 private:
     using Variables = Telvo::VR::Vask::NetworkObject::CoreObject::VarPoolRecord;
 
-    void Hear(const Variables& variables, uint64_t time);
+    void OnVariables(const Variables& variables, uint64_t time);
     void BeginShow(uint64_t began, uint64_t now);
-    engine::Task<> AwaitStroke();
+    engine::Task<> AwaitGongTap();
     void StrikeGong();
 
-    /// What the world knows of the theatre.
+    /// The networked object with the theatre's variables, which the server sets.
     engine::Ref<Telvo::VR::Vask::NetworkObject> m_venue;
     engine::Ref<Show> m_show;
     engine::Ref<engine::SceneObject> m_gong;
-    /// When the last show began, by the world's clock, in milliseconds.
+    /// Start of the last show, in milliseconds of server time.
     uint64_t m_began = 0;
-    /// Game time.
-    double m_struck = -1;
+    /// When the user struck the gong last, in seconds of game time; negative if they haven't yet.
+    double m_struckAt = -1;
 };
 
 }  // namespace Hotfix::Custom

@@ -8,7 +8,8 @@ using namespace Telvo::VR::Vask::Conference;
 
 namespace {
 
-/// Game time falls behind when a frame takes long.
+/// Returns the real time in seconds. Films play in real time, while game time falls behind when a frame takes
+/// long.
 double RealTime() { return engine::Application::Get().clock.RealTime(); }
 
 }  // namespace
@@ -19,8 +20,8 @@ void Screen::OnCreated() {
     if (m_film) m_film->OnReady = {this, &Screen::OnReady};
 }
 
-void Screen::Choose(const ScreenWish& wish) {
-    m_wish = wish;
+void Screen::ApplySettings(const ScreenSettings& settings) {
+    m_settings = settings;
     if (Owner().Active()) Load();
 }
 
@@ -39,32 +40,34 @@ void Screen::Stop() {
 
 void Screen::Load() {
     if (!m_player) return;
-    m_player->SwitchStreamingUrl(m_wish.view, m_wish.sound, m_wish.size);
-    m_wishes[m_player->change.streamingUrl()] = m_wish;
+    m_player->SwitchStreamingUrl(m_settings.view, m_settings.sound, m_settings.size);
+    m_allSettings[m_player->change.streamingUrl()] = m_settings;
 }
 
-/// After a film that can't be played the one before is back, and with it what was chosen then.
+/// Called when a film is ready to play. If the version that the user has chosen couldn't be played, this is
+/// the previous version of the film again. So restore the settings that belong to it.
 void Screen::OnReady() {
-    const auto shown = m_wishes.find(m_film->FileName());
-    if (shown != m_wishes.end()) m_wish = shown->second;
-    Wind();
+    const auto shown = m_allSettings.find(m_film->FileName());
+    if (shown != m_allSettings.end()) m_settings = shown->second;
+    SyncWithShow();
 }
 
 void Screen::OnAfterFrame() {
     if (!m_film) return;
     using State = Telvo::VR::Vask::FilmScreen::MediaState;
     const State state = m_film->GetCurrentState();
-    // One that is still being wound shows another moment.
+    // Hide the picture while the film is seeking, because it still shows a different moment.
     const bool shows = m_film->GetVideoTexture() && (state == State::PLAYING || state == State::END);
     if (const auto picture = GetComponent<engine::MeshRenderer>()) picture->SetEnabled(shows);
 }
 
-/// The show went on meanwhile.
+/// When the application continues after a pause, seeks to the current moment of the show, which has gone on
+/// in the meantime.
 void Screen::OnPause(bool paused) {
-    if (!paused && m_film) Wind();
+    if (!paused && m_film) SyncWithShow();
 }
 
-void Screen::Wind() {
+void Screen::SyncWithShow() {
     constexpr double Unnoticed = 0.4;
     const double past = RealTime() - m_began;
     if (past > Unnoticed) m_film->SeekTo(static_cast<int32_t>(past * 1000));

@@ -3,21 +3,23 @@
 #include <map>
 #include <string>
 
-#include "session/common/ScreenWish.h"
+#include "session/common/ScreenSettings.h"
 
 namespace Hotfix::Custom {
 
-/// What plays on a theatre's screen: of the world's films the one for the view, the sound and the size that
-/// the user has chosen. Until it plays, the playbill behind it can be seen; its object is switched off while
-/// nothing plays.
+/// Plays films on the screen of a theatre. The server offers several versions of a film, and the screen plays
+/// the one with the view, sound and resolution that the user has chosen.
+///
+/// The screen's object is inactive while there is no film. Until the film plays, the playbill behind the
+/// screen is visible.
 class Screen : public engine::Component {
 public:
-    /// After one that can't be played, what was chosen before.
-    const ScreenWish& Chosen() const { return m_wish; }
-    /// A film that plays goes on at the same moment.
-    void Choose(const ScreenWish& wish);
+    /// Returns the current settings. If a film couldn't be played, these are the last ones that worked.
+    const ScreenSettings& CurrentSettings() const { return m_settings; }
+    /// Changes the settings. If a film is playing, it continues at the same position.
+    void ApplySettings(const ScreenSettings& settings);
 
-    /// `past` is how much of the film is over already, in seconds. Without films nothing is shown.
+    /// Plays the film from the position `past`, in seconds. Does nothing if the server hasn't sent any films.
     void Play(double past);
     void Stop();
 
@@ -30,14 +32,15 @@ public:
 private:
     void Load();
     void OnReady();
-    /// Everybody sees the same moment, however long the film was on its way.
-    void Wind();
+    /// Seeks to the position that the film should have now. So all users see the same moment, however long
+    /// the film took to load.
+    void SyncWithShow();
 
     engine::Ref<Telvo::VR::Vask::Conference::ReelcastPlayer> m_player;
     engine::Ref<Telvo::VR::Vask::Conference::MovieTexture> m_film;
-    ScreenWish m_wish;
-    /// By the address of the film that each has led to.
-    std::map<std::string, ScreenWish> m_wishes;
+    ScreenSettings m_settings;
+    /// The settings that belong to each loaded version of a film, by the version's address.
+    std::map<std::string, ScreenSettings> m_allSettings;
     double m_began = 0;
 };
 

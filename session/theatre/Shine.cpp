@@ -12,12 +12,12 @@ using Telvo::VR::Vask::Global::Event::TeleportEventListener;
 void Shine::OnCreated() {
     using TelvoVR::HighlightRendering::Highlighter;
     m_glow = Owner().GetOrAddComponent<Highlighter>();
-    // Not on the heads before it.
+    // Don't let the glow cover the heads of people in front of the object.
     m_glow->HighlightMode = Highlighter::Mode::HighlightVisible;
     const auto listener = Owner().GetOrAddComponent<TeleportEventListener>();
     listener->onHoverEnter += {this, [this](auto) { Glow(true); }};
     listener->onHoverExit += {this, [this](auto) { Glow(false); }};
-    StartTask(FollowMouse());
+    StartTask(GlowUnderMouse());
 }
 
 void Shine::Glow(bool on) {
@@ -28,8 +28,9 @@ void Shine::Glow(bool on) {
         m_glow->Off();
 }
 
-/// Where the picture is the user's own eyes, hands do the pointing.
-engine::Task<> Shine::FollowMouse() {
+/// Makes the object glow while the mouse is over it. Does nothing in a headset, where there is no
+/// third-person camera, and users point with their hands.
+engine::Task<> Shine::GlowUnderMouse() {
     constexpr double Interval = 0.1;
     const engine::Ref<PlayerThirdCamera> view = engine::Scenes::Get().FindFirst<PlayerThirdCamera>();
     bool shines = false;

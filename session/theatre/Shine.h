@@ -6,7 +6,7 @@
 
 namespace Hotfix::Custom {
 
-/// Has a thing that can be touched glow while the user points at it, with a laser or the mouse.
+/// Makes an object that reacts to taps glow while the user points at it with a laser or the mouse.
 class Shine : public Telvo::VR::Vask::DeveloperTool::XRBehaviour {
 public:
     void OnCreated() override;
@@ -14,7 +14,7 @@ public:
     BOOST_DESCRIBE_CLASS(Shine, (Telvo::VR::Vask::DeveloperTool::XRBehaviour), (), (), ())
 
 private:
-    engine::Task<> FollowMouse();
+    engine::Task<> GlowUnderMouse();
     void Glow(bool on);
 
     engine::Ref<TelvoVR::HighlightRendering::Highlighter> m_glow;

@@ -13,39 +13,42 @@ using engine::SceneObject;
 
 namespace {
 
-/// Seconds: the vines are halfway up when the music begins, and the lights stay on until the applause is
-/// over. The world leaves enough time for all of it between two shows.
+/// Durations of the parts of a show, in seconds: before the song, the song itself, and after it. The vines
+/// are halfway up when the song begins, and the lights stay on until the applause is over. The server leaves
+/// enough time for all of this between two shows.
 constexpr double Prelude = 2.5, SongLasts = 30, Afterwards = 14;
 
 }  // namespace
 
 void Show::OnCreated() {
-    if (const auto vines = FindInScene("Vines")) PlantVines(*vines);
+    if (const auto vines = FindInScene("Vines")) InitVines(*vines);
     m_lights = FindInScene("ShowLights").Get();
     if (const auto screen = FindInScene("Screen")) m_screen = screen->GetOrAddComponent<Screen>();
-    HearWishes();
+    ConnectSettings();
 }
 
-/// Also while the screen itself is switched off.
-void Show::HearWishes() {
-    using Record = std::shared_ptr<ScreenWish>;
+/// Passes the user's settings on to the screen. The screen itself can't subscribe to them before its object
+/// is active for the first time.
+void Show::ConnectSettings() {
+    using Record = std::shared_ptr<ScreenSettings>;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(ScreenWish::Chosen,
+    bus.Subscribe(ScreenSettings::Chosen,
                   {this,
-                   [this](const Record& wish) {
-                       if (m_screen) m_screen->Choose(*wish);
+                   [this](const Record& settings) {
+                       if (m_screen) m_screen->ApplySettings(*settings);
                    }},
                   true);
-    bus.Subscribe(ScreenWish::Asked,
+    bus.Subscribe(ScreenSettings::Asked,
                   {this,
-                   [this](const Record& wish) {
-                       if (m_screen) *wish = m_screen->Chosen();
+                   [this](const Record& settings) {
+                       if (m_screen) *settings = m_screen->CurrentSettings();
                    }},
                   true);
 }
 
-/// Scene data can't name the renderers of a model.
-void Show::PlantVines(SceneObject& vines) {
+/// Adds the script that makes the vines grow, and sets its renderers. Scene data can't do this, because it
+/// can't refer to parts of a model.
+void Show::InitVines(SceneObject& vines) {
     vines.SetActive(false);
     m_vines = vines.GetOrAddComponent<GrowVinesScript>();
     for (auto* mesh : vines.GetComponentsBelow<engine::MeshRenderer>(true))
@@ -53,7 +56,7 @@ void Show::PlantVines(SceneObject& vines) {
     vines.SetActive(true);
 }
 
-void Show::OnDestroyed() { Light(false); }
+void Show::OnDestroyed() { SetLights(false); }
 
 void Show::Begin(double past) {
     if (past >= Prelude + SongLasts) return;
@@ -61,8 +64,8 @@ void Show::Begin(double past) {
     m_running = StartTask(Run(past));
 }
 
-void Show::Light(bool on) {
-    // Lamps glow then, and haze lies over the water.
+void Show::SetLights(bool on) {
+    // This switches bloom and fog, which make the lamps glow and add haze over the water.
     ProcessingManager::Instance().OpenProcessing = on;
     if (m_lights) m_lights->SetActive(on);
 }
@@ -70,24 +73,26 @@ void Show::Light(bool on) {
 engine::Task<> Show::Run(double past) {
     const engine::Clock& clock = engine::Application::Get().clock;
     const double songBegins = clock.RealTime() - past + Prelude;
-    Light(true);
+    SetLights(true);
     m_growing.Stop();
-    m_growing = StartTask(Grow(true));
+    m_growing = StartTask(GrowVines(true));
     co_await engine::Seconds(std::max(0.0, Prelude - past));
     const double missed = std::max(0.0, clock.RealTime() - songBegins);
     if (m_screen) m_screen->Play(missed);
-    // The film goes on at this pace, also where frames take long.
+    // Wait in real time, like the film: game time falls behind when frames take long.
     co_await engine::Until([&] { return clock.RealTime() >= songBegins + SongLasts; });
     if (m_screen) m_screen->Stop();
     onSongEnded.Raise();
     co_await engine::Seconds(Afterwards);
-    Light(false);
+    SetLights(false);
     m_growing.Stop();
-    m_growing = StartTask(Grow(false));
+    m_growing = StartTask(GrowVines(false));
 }
 
-/// Each change lets the vines grow or shrink, whichever is due: one in between would turn them for good.
-engine::Task<> Show::Grow(bool up) {
+/// Makes the vines grow or shrink. Each change of `isStartGrow` reverses the vines' last movement. Before
+/// changing it, waits until that movement has ended: an earlier change would swap the two directions
+/// permanently.
+engine::Task<> Show::GrowVines(bool up) {
     if (!m_vines || m_vines->growVinesMaterials.empty()) co_return;
     co_await engine::Until([this] { return m_vines->fullyGrown == m_up; });
     if (std::exchange(m_up, up) != up) m_vines->isStartGrow = !m_vines->isStartGrow;

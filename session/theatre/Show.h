@@ -5,17 +5,18 @@
 
 namespace Hotfix::Custom {
 
-/// What happens on a stage for all at the same time: vines grow up the arch, the lights go on, and a song
-/// plays on the screen.
+/// The show on a theatre's stage, at the same time for all users: vines grow up the arch, the lights go on,
+/// and a song plays on the screen.
 ///
-/// Goes with its scene. What the scene doesn't have is left out.
+/// This component is destroyed with its scene. If the scene lacks some of these parts, the show goes on
+/// without them.
 class Show : public engine::Component {
 public:
-    /// The song is over, and the audience may clap. The lights stay on for a moment.
+    /// Raised when the song is over and the audience may clap. The lights stay on for a while.
     engine::Event<> onSongEnded;
 
-    /// It began so many seconds ago, in place of one that still ends. Whoever comes after the song has missed
-    /// it.
+    /// Joins a show that began `past` seconds ago, and stops the previous show if it's still running. Does
+    /// neither if the song of the new show is already over.
     void Begin(double past);
 
     void OnCreated() override;
@@ -24,17 +25,17 @@ public:
     BOOST_DESCRIBE_CLASS(Show, (engine::Component), (onSongEnded), (), ())
 
 private:
-    void PlantVines(engine::SceneObject& vines);
-    void HearWishes();
+    void InitVines(engine::SceneObject& vines);
+    void ConnectSettings();
     engine::Task<> Run(double past);
-    engine::Task<> Grow(bool up);
-    void Light(bool on);
+    engine::Task<> GrowVines(bool up);
+    void SetLights(bool on);
 
     engine::Ref<GrowVinesScript> m_vines;
     engine::Ref<engine::SceneObject> m_lights;
     engine::Ref<Screen> m_screen;
     engine::TaskHandle m_running, m_growing;
-    /// Where the vines are on their way to.
+    /// Whether the vines grow or are fully grown. False if they shrink or have shrunk.
     bool m_up = false;
 };
 

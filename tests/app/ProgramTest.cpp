@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
-// The program as its user starts it, in a folder of its own and without a window.
+// These tests start the program as users do, but without a window and with a temporary home folder.
 
 namespace {
 
@@ -18,8 +18,8 @@ protected:
     }
     ~Program() override { std::filesystem::remove_all(folder); }
 
-    /// Runs a line of the shell in which $client starts the program. Answers its exit code, and what the
-    /// terminal showed.
+    /// Runs a shell script in which `$client` starts the client without a window. Returns the exit code, and
+    /// everything that the script has printed.
     std::pair<int, std::string> Run(const std::string& line) const {
         const std::string script = "cd '" + folder.string() +
                                    "'; export HOME=$PWD; unset XDG_DATA_HOME XDG_CACHE_HOME; exec 2>&1\n"
@@ -42,10 +42,10 @@ TEST_F(Program, SaysInOneLineWhyAStartCantWork) {
         {"--profile toaster", "\"toaster\" is no build profile: phone, desktop or headset"},
         {"--scene Nowhere", "The scene Nowhere can't be opened: No catalog has \"Nowhere\""},
         {"--picture none/a.png", "--picture none/a.png: No such file or directory"},
-        {"--data file", "Nothing can be kept in the data folder: Not a directory; --data names another one"},
+        {"--data file", "Can't write to the data folder: Not a directory. Choose another one with --data"},
         {"--robot file", "robot: line 1: no script: there is no such step"},
         {"--scene Gallery --seconds 0.2 --robot wait",
-         "robot: line 1: wait Godot wasn't done before the end"}};
+         "robot: line 1: wait Godot wasn't finished before the client ended"}};
     std::ofstream(folder / "wait") << "wait Godot";
     for (const auto& [settings, reason] : starts) {
         EXPECT_THAT(Run(std::string("$client ") + settings), testing::Pair(1, std::string(reason) + "\n"));
@@ -53,8 +53,8 @@ TEST_F(Program, SaysInOneLineWhyAStartCantWork) {
 }
 
 TEST_F(Program, StartsOnAFullDiskAndSaysSo) {
-    // A disk of its own, where this system lets its users have one. They are root there, whose home is closed
-    // to the cache of shaders.
+    // Mounts a disk of 300 KB as the folder "data", if the system permits that. The shader cache is off,
+    // because `unshare` makes the user root, whose home folder isn't writable.
     const std::string disk =
         "mkdir data; MESA_SHADER_CACHE_DISABLE=1 unshare -rm sh -c 'mount -t tmpfs -o size=300k none data";
     if (Run(disk + "'").first != 0) GTEST_SKIP() << "no disk can be made here";
@@ -97,7 +97,9 @@ TEST_F(Program, TurnsEachEffectOnAndOff) {
 
 TEST_F(Program, ShowsWhatTheToolsWrite) {
     std::filesystem::copy(TEST_DATA "/tools.robot", folder / "script");
-    // The cloud phone's notices are errors by name only.
+    // The scene also checks whether the client runs on a phone in the cloud. The client logs each step of
+    // this check as an error that begins with "[", such as "[Vask] Call_Init". The log may contain only such
+    // lines.
     EXPECT_THAT(Run("$client --scene Tools --width 160 --height 90 --data tools --robot script"),
                 testing::Pair(0, testing::Not(testing::ContainsRegex("\\]: [^[]"))));
     for (const char* file : {"source.png", "testpng.png", "testpng2.png", "畸变帧/0.png", "畸变帧/3.png"})
@@ -110,7 +112,9 @@ TEST_F(Program, IsAnotherUserBesideAnotherOneAndHeedsCtrlC) {
         until [ -e .local/share/ostrel/private/in-use ]; do sleep 0.05; done
         $client --scene Gallery --seconds 0.1
         kill -INT $first; wait $first)");
-    EXPECT_THAT(seen, testing::Pair(0, "Another client runs already; this one is the user guest2\n"));
+    EXPECT_THAT(
+        seen,
+        testing::Pair(0, "Another client is already running; this one uses the data of the user guest2\n"));
     EXPECT_GT(std::filesystem::file_size(folder / "a.png"), 10'000u);
 }
 

@@ -24,7 +24,7 @@
 #include "session/figure/Townsman.h"
 #include "session/talk/ShowScreen.h"
 
-/// An application with what the build ships. Whatever its loading complains about fails the test.
+/// An application with the shipped content. Every warning or error in the log fails the test.
 class ContentTest : public testing::Test {
 protected:
     ContentTest() {
@@ -58,11 +58,11 @@ protected:
         engine::Logger::Shared().SetSink(m_sink);
     }
 
-    /// A template as it was made: nothing moves it.
+    /// Returns the root of a template. Unlike its instances, it isn't animated.
     engine::SceneObject& Load(const std::string& key) {
-        const auto load = engine::Catalog::Internal().LoadAsset<engine::Template>(key);
+        const auto load = engine::Catalog::OfClient().LoadAsset<engine::Template>(key);
         load->Wait();
-        app.StepUntil([&] { return load->Done(); });
+        app.RunUntil([&] { return load->Done(); });
         m_kept.push_back(load->Result());
         return m_kept.back()->Root();
     }

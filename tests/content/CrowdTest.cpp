@@ -24,13 +24,13 @@ TEST_F(CrowdTest, SpectatorsSitUprightOnTheirChairs) {
     for (int i = 1; i <= 20; ++i) {
         const std::string key = Format("mobile/Crowd/Spectator_{0}.prefab", i);
         SCOPED_TRACE(key);
-        const auto load = Catalog::Shared().Instantiate(key);
+        const auto load = Catalog::OfSpace().Instantiate(key);
         load->Wait();
-        app.StepUntil([&] { return load->Done(); });
+        app.RunUntil([&] { return load->Done(); });
         const Ref<SceneObject> person = load->Result();
-        // As SeatsPool puts them on a seat at the origin.
+        // Place the person as SeatsPool does for a seat at the origin.
         person->Transform().SetPositionAndRotation({0, 1, 0}, Quaternion::Euler({-20, 180, 0}));
-        app.Step(0.02);
+        app.RunFrame(0.02);
         EXPECT_TRUE(person->GetComponent<ECS_GPUAnimator>()->Play("sit_down_2"));
         EXPECT_TRUE(person->GetComponent<ECS_GPUAnimator>()->Play("clap"));
         const auto body = person->GetComponentBelow<MeshRenderer>();

@@ -16,14 +16,14 @@ using namespace Telvo::Zuzi::QEL::Config::Define::Avatar;
 
 using Expression = std::map<std::string, float>;
 
-/// The face of a body, shaped by its bones.
+/// A body, with functions that shape its face and measure the result.
 class FacesTest : public ContentTest, public testing::WithParamInterface<const char*> {
 protected:
     FacesTest() {
         const auto load =
-            Catalog::Internal().Instantiate(std::string("Models/Avatar/") + GetParam() + ".glb");
+            Catalog::OfClient().Instantiate(std::string("Models/Avatar/") + GetParam() + ".glb");
         load->Wait();
-        app.StepUntil([&] { return load->Done(); });
+        app.RunUntil([&] { return load->Done(); });
         body = load->Result().Get();
         body->Walk(true, [&](SceneObject& object) {
             bones[object.Name()] = &object.Transform();
@@ -38,7 +38,8 @@ protected:
 
     // --- Shapes
 
-    /// Somewhere within the editor's limits; `extreme` goes to one end of each.
+    /// Gives the face a random shape within the editor's limits. `extreme`: sets every control to one end of
+    /// its range.
     void Shape(uint32_t seed, bool extreme) {
         std::mt19937 random(seed);
         for (const auto& [name, bone] : bones) {
@@ -71,7 +72,7 @@ protected:
         bone.SetLocalScale(change(bone.LocalScale(), {}, control.scaleMin[0], control.scaleMax[0]));
     }
 
-    // --- What it looks like
+    // --- Appearance
 
     std::vector<Vector3> Show(const Expression& expression) const {
         const Mesh& mesh = *face->Mesh();
@@ -87,12 +88,12 @@ protected:
             const BoneInfluence& influence = mesh.BoneInfluences()[i];
             Vector3 sum;
             for (int k = 0; k < 4; ++k)
-                sum += moved[influence.bones[k]].Point(places[i]) * influence.weights[k];
+                sum += moved[influence.bones[k]].TransformPoint(places[i]) * influence.weights[k];
             places[i] = sum;
         }
         return places;
     }
-    /// Corners of the triangles in a material whose name ends so.
+    /// Returns the vertex indices of the triangles with the first material whose name ends with this text.
     std::vector<uint32_t> Triangles(std::string_view material) const {
         for (size_t i = 0; i < face->Mesh()->SubMeshCount(); ++i) {
             if (!face->SharedMaterials()[i]->name.ends_with(material)) continue;
@@ -104,7 +105,7 @@ protected:
     std::string HolderOf(uint32_t vertex) const {
         return face->bones[face->Mesh()->BoneInfluences()[vertex].bones[0]]->Owner().Name();
     }
-    /// How many of the triangles one sees who looks at the face; skin covers the others.
+    /// Returns how many of the triangles are visible from in front of the face. Skin covers the others.
     static int CountSeen(const std::vector<Vector3>& places, const std::vector<uint32_t>& skin,
                          const std::vector<uint32_t>& triangles) {
         int seen = 0;
@@ -158,7 +159,7 @@ TEST_P(FacesTest, WhateverTheShapeLidsCloseAndTeethStayBehindTheLips) {
         SCOPED_TRACE(seed);
         Shape(seed, seed % 2 == 1);
         EXPECT_EQ(CountSeen(Show(shut), skin, eyes), 0);
-        // Lips meet along their corners, which leaves a hair's breadth between.
+        // Closed lips touch only at their vertices, so allow a few tiny gaps between them.
         constexpr int Slivers = 3;
         EXPECT_LE(CountSeen(Show({}), skin, teeth), Slivers);
         EXPECT_LE(CountSeen(Show(smiling), skin, teeth), Slivers);
@@ -166,7 +167,7 @@ TEST_P(FacesTest, WhateverTheShapeLidsCloseAndTeethStayBehindTheLips) {
         const std::vector<Vector3> places = Show(speaking);
         int bared = 0;
         for (const uint32_t tooth : teeth) {
-            float before = 0;  // the foremost of the lips above and below the tooth
+            float before = 0;  // how far the lips above and below the tooth reach forward
             for (const uint32_t lip : lips) {
                 if (std::fabs(places[lip].x - places[tooth].x) < 0.003f)
                     before = std::max(before, places[lip].z);
@@ -189,10 +190,10 @@ TEST_P(FacesTest, AllPointsOfTheTablesAreBonesThatShapeIt) {
             EXPECT_TRUE(faceBones.FaceNodeSet.contains(name)) << name;
         }
     }
-    // The clips hold the head.
+    // Animation clips control these bones, so the table of face bones must leave them out.
     EXPECT_FALSE(known.contains("head") || known.contains("hips"));
 
-    // Each point that the editor moves changes some of the head, and not all of it.
+    // Each bone that the editor moves must be in the table of face bones, and must move a part of the head.
     const auto isMoved = [&](const std::string& bone) {
         for (SkinnedMeshRenderer* renderer : body->GetComponentsBelow<SkinnedMeshRenderer>(true)) {
             for (const Ref<Transform>& used : renderer->bones) {

@@ -19,8 +19,8 @@ protected:
 
     template <typename Kind>
     Asset<Kind> Load(const std::string& key) {
-        const auto load = Catalog::Internal().LoadAsset<Kind>(key);
-        app.StepUntil([&] { return load->Done(); });
+        const auto load = Catalog::OfClient().LoadAsset<Kind>(key);
+        app.RunUntil([&] { return load->Done(); });
         return load->Result();
     }
     static float Redness() {
@@ -42,11 +42,12 @@ TEST_F(FadingTest, OneSeesThroughWhateverStandsBeforeTheCamera) {
         own->SetShader(faded);
         own->SetRenderQueue(-1);
         own->SetColour("_Color", {1, 1, 1, 0.2f});
-        // Hair has many locks, one behind the other.
+        // Faded objects behind each other must stay transparent, for example strands of hair.
         MeshRenderer* behind = Put(Quad(3), own, {0, 0, 2.1f});
         EXPECT_GT(Redness(), 0.7f) << name;
         behind->Owner().Destroy();
-        // The camera may be in a tree, past its middle.
+        // An object must also be transparent if the camera is inside it, beyond its centre, for example in a
+        // tree.
         const Asset<Mesh> large = Quad(3);
         large->SetBounds({{0, 0, -2}, {3, 3, 3}});
         wall->SetMesh(large);
@@ -64,7 +65,8 @@ TEST_F(FadingTest, LanternsFadeAsSoonAsTheyCanAndGoOnShining) {
     const Colour before = PixelAt(0, 0);
     const auto control =
         SceneObject::Create("Control")->AddComponent<Telvo::Zuzi::QEL::MetaCore::TransparentControl>();
-    // In the way from the first frame on, when the shader is still loading.
+    // Tries to fade the lantern, as if it were in the camera's way. Returns whether it fades: at first it
+    // can't, because the shader is still loading.
     const auto fades = [&] {
         control->UpdateTransparentObject();
         control->AddTransparent(*lantern);
@@ -72,19 +74,19 @@ TEST_F(FadingTest, LanternsFadeAsSoonAsTheyCanAndGoOnShining) {
         return lantern->SharedMaterial()->Shader()->Name() != "Unlit";
     };
     EXPECT_FALSE(fades());
-    ASSERT_TRUE(app.StepUntil(fades));
+    ASSERT_TRUE(app.RunUntil(fades));
     const Colour after = PixelAt(0, 0);
     EXPECT_NEAR(after.r, before.r, 0.02f);
     EXPECT_NEAR(after.g, before.g, 0.02f);
     EXPECT_NEAR(after.b, before.b, 0.02f);
-    // Somebody puts it out before it is given back.
+    // Switch the lantern off while it's faded: its colour becomes dark blue.
     lantern->OwnMaterial()->SetColour("_Color", {0, 0, 0.5f, 1});
     control->SetEnabled(false);
     EXPECT_EQ(lantern->SharedMaterial()->Shader()->Name(), "Unlit");
     const Colour out = PixelAt(0, 0);
     EXPECT_LT(out.r, 0.02f);
     EXPECT_GT(out.b, 0.3f);
-    // Or a show begins on it.
+    // Give the lantern a texture while it's faded.
     control->AddTransparent(*lantern);
     const auto picture = Asset<Texture>::Make(2, 2);
     lantern->SharedMaterial()->SetMainTexture(picture);

@@ -8,10 +8,12 @@ namespace {
 
 using namespace engine;
 
-/// A head at rest, seen from far away.
+/// An image of a head in its rest pose, seen from far away. Each pixel has the kind of surface that is
+/// visible there.
 class View {
 public:
-    /// Where only the inside of hair is, one sees through.
+    /// `Inside`: only the back of hair is visible there. Backs aren't drawn, so the user would see a hole in
+    /// the hair.
     enum Matter : char { Nothing, Skin, Hair, Inside, Counted };
 
     View(float turn, float up) : m_turn(Quaternion::Euler({up, turn, 0}).Inverse()) {}
@@ -20,8 +22,8 @@ public:
         for (SkinnedMeshRenderer* renderer : model.GetComponentsBelow<SkinnedMeshRenderer>(true)) {
             const Mesh& mesh = *renderer->Mesh();
             std::vector<Vector3> seen;
-            for (const Vector3 place : mesh.Vertices())
-                seen.push_back(m_turn * (place - middle) / Dot + Vector3(Side, Side, 0) * 0.5f);
+            for (const Vector3 position : mesh.Vertices())
+                seen.push_back(m_turn * (position - middle) / Dot + Vector3(Side, Side, 0) * 0.5f);
             for (size_t part = 0; part < mesh.SubMeshCount(); ++part) {
                 const std::span<const uint32_t> corners = mesh.Indices(part);
                 for (size_t i = 0; i < corners.size(); i += 3)
@@ -30,7 +32,7 @@ public:
         }
     }
 
-    /// Square millimetres of it in small pieces with hair around them.
+    /// Returns how much of this surface is in small spots that are surrounded by hair, in square millimetres.
     float Specks(Matter of) {
         float sum = 0;
         for (int start = 0; start < Side * Side; ++start) {
@@ -108,13 +110,13 @@ TEST_F(HairTest, NeitherSkinNorTheSkyShowsThroughItInSpecks) {
                 view.Draw(hair, middle, View::Hair);
                 view.Draw(hair, middle, View::Inside);
                 specks += view.Specks(View::Skin) / 24;
-                // Locks may stand off a forehead.
+                // Allow holes at the front, because strands may stand off the forehead.
                 const bool isFront = turn > 90 && turn < 270;
                 if (!isFront) holes += view.Specks(View::Inside) / 14;
             }
         }
         EXPECT_LT(specks, 20) << id;
-        // From about 17 on they show as bright slits along the outline.
+        // From an average of about 17 mm² on, holes are visible as bright slits along the outline.
         EXPECT_LT(holes, 15) << id;
     }
     EXPECT_EQ(found, 16);

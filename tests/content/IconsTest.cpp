@@ -13,7 +13,7 @@ TEST_F(ContentTest, BothAtlasesHaveTheIconsThatTheClientAsksFor) {
         {"HeadIcons.spriteatlas",
          {"head_1", "head_2", "head_3", "head_4", "head_5", "head_6", "head_7", "head_8"}}};
     for (const auto& [key, names] : atlases) {
-        const auto load = Catalog::Internal().LoadAsset<ui::SpriteAtlas>(key);
+        const auto load = Catalog::OfClient().LoadAsset<ui::SpriteAtlas>(key);
         load->Wait();
         ASSERT_TRUE(load->Result()) << load->Error();
         for (const std::string& name : names) {

@@ -8,7 +8,8 @@ namespace {
 
 using namespace engine;
 
-/// Whoever drives a face goes by these numbers.
+/// Names of the face's blend shapes, in the order of their indices. Code that animates faces uses the
+/// indices.
 constexpr std::array Expressions{
     "browDownLeft",      "browDownRight",      "browInnerUp",         "browOuterUpLeft",
     "browOuterUpRight",  "cheekPuff",          "cheekSquintLeft",     "cheekSquintRight",
@@ -28,10 +29,10 @@ class PeopleTest : public ContentTest, public testing::WithParamInterface<const 
 protected:
     PeopleTest() {
         const auto load =
-            Catalog::Internal().Instantiate(std::string("Models/Avatar/") + GetParam() + ".glb");
+            Catalog::OfClient().Instantiate(std::string("Models/Avatar/") + GetParam() + ".glb");
         load->Wait();
-        app.StepUntil([&] { return load->Done(); });
-        app.Step(0);
+        app.RunUntil([&] { return load->Done(); });
+        app.RunFrame(0);
         person = load->Result().Get();
     }
 
@@ -71,7 +72,7 @@ TEST_P(PeopleTest, NoExpressionOpensAGapBetweenFaceAndHead) {
     std::vector<bool> shared(places.size());
     for (size_t i = 0; i < places.size(); ++i) {
         shared[i] = std::any_of(head.begin(), head.end(),
-                                [&](Vector3 place) { return Distance(place, places[i]) < 1e-6f; });
+                                [&](Vector3 position) { return Distance(position, places[i]) < 1e-6f; });
     }
     EXPECT_GT(std::count(shared.begin(), shared.end(), true), 20);
     for (size_t i = 0; i < face.BlendShapeCount(); ++i) {
@@ -125,18 +126,19 @@ TEST_P(PeopleTest, TheClipsAreThereAndThoseThatGoOnLoop) {
     EXPECT_EQ(loops, expected);
 }
 
-/// Moves with the clip and watches the balls of the feet: while one is down, it stays where it is.
+/// Moves the person at the speed that the clip is made for. While the ball of a foot is on the ground, it
+/// must stay where it is.
 TEST_P(PeopleTest, FeetDontSlide) {
     for (const auto& [state, speed] : {std::pair{"walk", 2.0f}, {"run", 5.0f}}) {
         person->GetComponent<Animator>()->Play(state);
-        app.Step(0);
+        app.RunFrame(0);
         const float down = 0.023f, step = 1 / 120.0f;
         std::map<std::string, Vector3> last;
         float slid = 0;
         int planted = 0;
         for (int i = 0; i < 240; ++i) {
             person->Transform().SetPosition({0, 0, speed * step * static_cast<float>(i + 1)});
-            app.Step(step);
+            app.RunFrame(step);
             for (const char* name : {"left_toes", "right_toes"}) {
                 const Vector3 now = Bone(name).Position(), before = last[name];
                 last[name] = now;

@@ -4,7 +4,7 @@
 #include "engine/device/Files.h"
 #include "tests/content/ContentFixture.h"
 
-/// The square as it is shipped, with the market that the local server opens on it.
+/// Opens the shipped town square, with the market that the local server adds to it.
 class PlazaTest : public ContentTest {
 protected:
     using Json = engine::JsonData;
@@ -13,14 +13,14 @@ protected:
     PlazaTest() {
         const auto load = engine::LoadScene("Plaza", engine::SceneMode::Single);
         load->Wait();
-        app.StepUntil([&] { return load->Done(); });
+        app.RunUntil([&] { return load->Done(); });
         OpenMarket();
-        app.Step(0.02);
+        app.RunFrame(0.02);
         places = Json::Parse(engine::files::Read(BUILD_FOLDER "/content/scenes/Plaza.places.json"));
     }
 
     void OpenMarket() {
-        engine::Catalog& catalog = engine::Catalog::Shared();
+        engine::Catalog& catalog = engine::Catalog::OfSpace();
         const Json market =
             Json::Parse(engine::files::Read(SOURCE_FOLDER "/outside/server/answers/scenes/10101.json"));
         for (const Json& component : market.At("components").Elements()) {
@@ -30,7 +30,7 @@ protected:
             const auto load =
                 catalog.Instantiate(component.At("assets").At("key").AsText(), nullptr, file);
             load->Wait();
-            app.StepUntil([&] { return load->Done(); });
+            app.RunUntil([&] { return load->Done(); });
             const Json& place = component.At("properties").At(size_t{0});
             const auto vector = [&](const char* name) {
                 const Json& json = place.At(name);
@@ -42,10 +42,10 @@ protected:
     }
 
     static uint32_t Layer(const char* name) { return 1u << engine::layers::ByName(name); }
-    static float GroundBelow(Vector3 place) {
+    static float GroundBelow(Vector3 position) {
         engine::RayHit hit;
-        const bool found = engine::physics::Raycast({place + Vector3{0, 0.5f, 0}, {0, -1, 0}}, hit, 2,
-                                                    Layer("Ground"));
+        const bool found =
+            engine::physics::Raycast({position + Vector3{0, 0.5f, 0}, {0, -1, 0}}, hit, 2, Layer("Ground"));
         return found ? hit.point.y : -100;
     }
 

@@ -22,7 +22,7 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
     const auto clear = [](Vector3 from, Vector3 to, float radius = 0.3f) {
         const Vector3 way = to - from;
         RayHit hit;
-        // Neither the knees nor the chest meet anything.
+        // Check the way at the height of the knees and of the chest.
         return std::ranges::none_of(std::initializer_list<float>{0.4f, 1.1f}, [&](float height) {
             return physics::SphereCast({from + Vector3{0, height, 0}, way.Normalised()}, radius, hit,
                                        way.Length(), Layer("Wall"));
@@ -45,7 +45,8 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
             if (reached.at(a) || reached.at(b)) reached[a] = reached[b] = true;
             if (round > 0) continue;
             EXPECT_TRUE(clear(stops[a], stops[b])) << a << " to " << b;
-            // Who meets somebody steps aside: usually so far, or as the path says of its left and right.
+            // When residents (characters that the server controls) meet, they step aside by 0.8 metres. For a
+            // narrow path, `path` says how far they can go to the left and to the right.
             const Vector3 way = (stops[b] - stops[a]).Normalised(), right{way.z, 0, -way.x};
             cuts[a].push_back(stops[a] + way * 0.85f);
             cuts[b].push_back(stops[b] - way * 0.85f);
@@ -53,19 +54,19 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
             const float rooms[] = {isNarrow ? -path.At(size_t{2}).ToFloat() : -0.8f,
                                    isNarrow ? path.At(size_t{3}).ToFloat() : 0.8f};
             for (int i = 0; i <= 48; ++i) {
-                const Vector3 place = Lerp(stops[a], stops[b], i / 48.0f);
+                const Vector3 position = Lerp(stops[a], stops[b], i / 48.0f);
                 for (const float room : rooms)
-                    EXPECT_TRUE(room == 0 || clear(place, place + right * room)) << a << " to " << b;
+                    EXPECT_TRUE(room == 0 || clear(position, position + right * room)) << a << " to " << b;
             }
             for (int i = 0; i <= 8; ++i) {
-                const Vector3 place = Lerp(stops[a], stops[b], i / 8.0f);
-                EXPECT_NEAR(GroundBelow(place), place.y, 0.25f) << a << " to " << b;
+                const Vector3 position = Lerp(stops[a], stops[b], i / 8.0f);
+                EXPECT_NEAR(GroundBelow(position), position.y, 0.25f) << a << " to " << b;
             }
         }
     }
     EXPECT_THAT(reached, testing::Each(true)) << "some places can't be reached";
 
-    // Whoever walks on cuts the corners.
+    // Residents who walk on to another path cut the corner, so there must be nothing in the way there.
     for (const std::vector<Vector3>& around : cuts) {
         for (const Vector3 from : around) {
             for (const Vector3 to : around) EXPECT_TRUE(clear(from, to, 0.25f)) << from.x << ", " << from.z;
@@ -105,10 +106,12 @@ TEST_F(PlazaTest, NobodyStandsInTheWay) {
     }
 }
 
-/// Follows the rules by which people move, a little too kindly: who jumps keeps the height for five metres.
+/// Finds all places that players can reach. Follows the rules for walking and jumping, except that a jump
+/// keeps its height for five metres.
 class Explorer {
 public:
-    /// All that can be reached from there, on foot and by jumping from whatever one can stand on.
+    /// Finds all places that can be reached from `start`, by walking and by jumping from everything that
+    /// players can stand on.
     explicit Explorer(Vector3 start) {
         Land(start);
         while (!m_open.empty()) {
@@ -123,29 +126,30 @@ public:
 
 private:
     struct Step {
-        Vector3 place;
-        float left;  // metres in the air
+        Vector3 position;
+        float left;  // how far the jump still goes, in metres
     };
     static constexpr float Cell = 0.4f, Jump = 2.4f, Far = 5;
     const uint32_t Wall = 1u << layers::ByName("Wall"), Ground = 1u << layers::ByName("Ground");
 
     void Go(const Step& from, Vector3 way) {
         RayHit hit;
-        const Ray ahead{from.place + Vector3{0, 0.5f, 0}, way / Cell};
+        const Ray ahead{from.position + Vector3{0, 0.5f, 0}, way / Cell};
         if (physics::SphereCast(ahead, 0.2f, hit, Cell + 0.2f, Wall)) return;
-        const Vector3 to = from.place + way;
+        const Vector3 to = from.position + way;
         if (!physics::Raycast({to + Vector3{0, 2, 0}, {0, -1, 0}}, hit, 20, Ground)) return;
         Land(hit.point);
         if (to.y > hit.point.y + 0.1f && from.left > Cell) Visit({to, from.left - Cell});
     }
-    void Land(Vector3 place) {
-        if (!Visit({place, Far})) return;
-        landings.push_back(place);
-        for (const float high : {Jump / 2, Jump}) Visit({place + Vector3{0, high, 0}, Far});
+    void Land(Vector3 position) {
+        if (!Visit({position, Far})) return;
+        landings.push_back(position);
+        for (const float high : {Jump / 2, Jump}) Visit({position + Vector3{0, high, 0}, Far});
     }
     bool Visit(const Step& step) {
         const auto cell = [](float value, float size) { return std::lround(value / size); };
-        float& left = m_seen[{cell(step.place.x, Cell), cell(step.place.y, 0.3f), cell(step.place.z, Cell)}];
+        float& left =
+            m_seen[{cell(step.position.x, Cell), cell(step.position.y, 0.3f), cell(step.position.z, Cell)}];
         if (left >= step.left) return false;
         left = step.left;
         m_open.push_back(step);
@@ -157,28 +161,30 @@ private:
 };
 
 TEST_F(PlazaTest, WhoeverWalksAndJumpsStaysInTheSquareAndOutOfThings) {
-    // A little aside, so that no step ends where shoulders just touch a wall.
+    // Shift the start by three centimetres, so that no step ends where a player just touches a wall.
     const Explorer explorer({0.03f, 0, -16.03f});
     EXPECT_GT(explorer.landings.size(), 10'000u);
-    // Who has jumped onto a thing has it below the shins; edges count as outside.
+    // Returns whether the player's shins are inside the collider. They aren't if the player stands on it, or
+    // just touches an edge.
     const auto inside = [](const Collider& thing, Vector3 shins) {
         const Vector3 up{0, 1, 0};
         return std::ranges::all_of(std::initializer_list<float>{-0.02f, 0.02f}, [&](float aside) {
-            const Vector3 place = shins + Vector3{aside, 0, aside};
+            const Vector3 position = shins + Vector3{aside, 0, aside};
             RayHit hit;
-            return thing.Raycast({place + up * 20, -up}, hit, 20) && !thing.Raycast({place, up}, hit, 20);
+            return thing.Raycast({position + up * 20, -up}, hit, 20) &&
+                   !thing.Raycast({position, up}, hit, 20);
         });
     };
-    for (const Vector3& place : explorer.landings) {
-        const bool inSquare = std::fabs(place.x) < 25 && place.z > -27 && place.z < 34;
-        const bool onLake = std::fabs(place.x) < 3 && place.z > -39.6f && place.z <= -27;
-        const Vector3 shins = place + Vector3{0, 0.3f, 0};
+    for (const Vector3& position : explorer.landings) {
+        const bool inSquare = std::fabs(position.x) < 25 && position.z > -27 && position.z < 34;
+        const bool onLake = std::fabs(position.x) < 3 && position.z > -39.6f && position.z <= -27;
+        const Vector3 shins = position + Vector3{0, 0.3f, 0};
         Collider* near[8];
         const size_t count = physics::OverlapBox(shins, {0.1f, 0.1f, 0.1f}, near, Layer("Wall"));
         const auto* thing =
             std::find_if(near, near + count, [&](Collider* each) { return inside(*each, shins); });
         ASSERT_TRUE((inSquare || onLake) && thing == near + count)
-            << place.x << ", " << place.y << ", " << place.z << " "
+            << position.x << ", " << position.y << ", " << position.z << " "
             << (thing == near + count ? "" : (*thing)->Owner().Name());
     }
 }
@@ -190,7 +196,7 @@ TEST_F(PlazaTest, WhatStopsPeopleStandsWithItsModel) {
         if (thing.Layer() != layers::ByName("Wall")) continue;
         ++walls;
         EXPECT_TRUE(thing.GetComponentBelow<Renderer>()) << thing.Name();
-        // A touch of a lamp has to find its light.
+        // When the user taps a lamp, the client looks for the light below the collider's object.
         if (thing.Name() == "StreetLamp") lamps += thing.GetComponentBelow<Light>() != nullptr;
     }
     EXPECT_GT(walls, 100u);
@@ -215,7 +221,7 @@ TEST_F(PlazaTest, WhatIsInViewStaysWithinItsBudget) {
     EXPECT_LT(triangles, 150'000u);
 }
 
-/// Where the user of a headset can go.
+/// The town square with its teleport targets, which headset users can choose.
 class TargetsTest : public PlazaTest {
 protected:
     TargetsTest() {
@@ -223,17 +229,17 @@ protected:
         Telvo::APPFramework::InputSDK::RegisterRigTypes();
         Telvo::APPFramework::InputSDK::RegisterTeleportTypes();
         const auto load =
-            Catalog::Shared().Instantiate("Assets/Arts/Prefabs/Teleport/PlazaTargets.prefab", nullptr);
+            Catalog::OfSpace().Instantiate("Assets/Arts/Prefabs/Teleport/PlazaTargets.prefab", nullptr);
         load->Wait();
-        app.StepUntil([&] { return load->Done(); });
+        app.RunUntil([&] { return load->Done(); });
         targets = load->Result();
-        // Nobody wears a headset here.
+        // Remove the part that needs a headset.
         targets->Find("MoveTeleport")->Destroy();
     }
 
-    /// What a thing that falls there meets first.
+    /// Returns whether an object that falls from this position first hits a T.
     template <typename T>
-    static bool Falls(Vector3 from) {
+    static bool FallsOnto(Vector3 from) {
         RayHit hit;
         return physics::Raycast({from, {0, -1, 0}}, hit, 10,
                                 Layer("Ignore Raycast") | Layer("Ground") | Layer("Wall")) &&
@@ -249,21 +255,21 @@ TEST_F(TargetsTest, OneLandsBesideThingsNeverInThem) {
     std::array<Collider*, 1> met;
     for (float x = -30; x < 30; x += 0.45f) {
         for (float z = -40; z < 36; z += 0.45f) {
-            const Vector3 place{x, z > 22 ? 0.75f : 0, z};
-            if (!Falls<TeleportArea>(place + Vector3{0, 1.9f, 0})) continue;
+            const Vector3 position{x, z > 22 ? 0.75f : 0, z};
+            if (!FallsOnto<TeleportArea>(position + Vector3{0, 1.9f, 0})) continue;
             ++free;
-            EXPECT_NEAR(GroundBelow(place), place.y, 0.02f) << x << " " << z;
-            EXPECT_EQ(physics::OverlapBox(place + Vector3{0, 1, 0}, {0.1f, 0.8f, 0.1f}, met, Layer("Wall")),
-                      0u)
+            EXPECT_NEAR(GroundBelow(position), position.y, 0.02f) << x << " " << z;
+            EXPECT_EQ(
+                physics::OverlapBox(position + Vector3{0, 1, 0}, {0.1f, 0.8f, 0.1f}, met, Layer("Wall")), 0u)
                 << x << " " << z << " in " << met[0]->Owner().Name();
         }
     }
     EXPECT_GT(free, 5000) << "more than half of the square";
     for (const JsonData& start : places.At("starts").Elements())
-        EXPECT_TRUE(Falls<TeleportArea>(FromJson<Vector3>(start.At("position")) + Vector3{0, 1.9f, 0}));
+        EXPECT_TRUE(FallsOnto<TeleportArea>(FromJson<Vector3>(start.At("position")) + Vector3{0, 1.9f, 0}));
     for (const char* point : {"Fountain", "Stage", "Lake"})
-        EXPECT_TRUE(
-            Falls<TeleportMarkerBase>(targets->Find(point)->Transform().Position() + Vector3{0, 1.9f, 0}));
+        EXPECT_TRUE(FallsOnto<TeleportMarkerBase>(targets->Find(point)->Transform().Position() +
+                                                  Vector3{0, 1.9f, 0}));
 }
 
 TEST_F(TargetsTest, EachAimAtOpenFloorIsTaken) {
@@ -277,7 +283,7 @@ TEST_F(TargetsTest, EachAimAtOpenFloorIsTaken) {
     std::array<Collider*, 1> met;
     for (float x = -18.1f; x < 18; x += 2.3f) {
         for (float z = -24; z < 18; z += 2.3f) {
-            if (!Falls<TeleportArea>({x, 1.9f, z})) continue;
+            if (!FallsOnto<TeleportArea>({x, 1.9f, z})) continue;
             for (float turn = 0; turn < 360; turn += 29) {
                 for (float down = -30; down < 60; down += 7.3f) {
                     const Vector3 way = Quaternion::Euler({down, turn, 0}) * Vector3::Forward();
@@ -286,7 +292,7 @@ TEST_F(TargetsTest, EachAimAtOpenFloorIsTaken) {
                     if (!arc.DrawArc(hit)) continue;
                     ++aims;
                     if (hit.Object().GetComponentAbove<TeleportMarkerBase>()) continue;
-                    // Then no target may lie there.
+                    // The arc hasn't ended on a teleport target, so there must be none at this position.
                     refused += physics::OverlapBox(hit.point, {0.001f, 0.05f, 0.001f}, met,
                                                    Layer("Ignore Raycast")) > 0;
                 }
@@ -308,7 +314,7 @@ TEST_F(TargetsTest, HouseWallsLeadBackToTheGround) {
             const auto wall = hit.Object().GetComponent<TeleportReflection>();
             if (!wall) continue;
             ++walls;
-            back += Falls<TeleportArea>(hit.point + hit.normal * wall->reflectDist);
+            back += FallsOnto<TeleportArea>(hit.point + hit.normal * wall->reflectDist);
         }
     }
     EXPECT_GT(walls, 80);

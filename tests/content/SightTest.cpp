@@ -14,7 +14,7 @@ using Telvo::APPFramework::InputSDK::Player;
 using Telvo::Zuzi::QEL::MetaCore::PlayerThirdCamera;
 using Telvo::Zuzi::QEL::MetaCore::TransparentControl;
 
-/// The own player on the square, without others and without what asks servers.
+/// The local player on the town square, without other people and without objects that need servers.
 class SightTest : public PlazaTest {
 protected:
     SightTest() {
@@ -27,20 +27,21 @@ protected:
         rig->AddComponent<Player>()->hmdTransforms = {&head->Transform()};
         const auto fader = rig->AddComponent<TransparentControl>();
         view = rig->AddComponent<PlayerThirdCamera>();
-        // As the session has it, but at once where it comes to rest.
+        // Set up the camera as session/Controls.cpp does, but without smooth movements.
         view->SetTargetOffsets({0, 0.35f, -3.6f});
         view->rotationX = 12;
         view->Smooth = 1e6f;
         view->SetRotLerp(false);
-        // Nothing fades before the shader has loaded.
-        EXPECT_TRUE(app.StepUntil([&] {
+        // Wait for the shader, since nothing can fade without it.
+        EXPECT_TRUE(app.RunUntil([&] {
             fader->AddTransparent(*drawn.begin()->second);
             return fader->Count() > 0;
         }));
-        app.Step(0.02);
+        app.RunFrame(0.02);
     }
 
-    /// Lets rays meet what is drawn in place of what stops people.
+    /// Adds a collider with the renderer's mesh, so that rays hit what is drawn, not what players collide
+    /// with.
     void AddDrawn(Renderer& renderer) {
         const Transform& place = renderer.Transform();
         SceneObject* shape = SceneObject::Create("Drawn");
@@ -52,9 +53,10 @@ protected:
         drawn[&*collider] = &renderer;
     }
 
-    /// What hides that place from the camera; none when all before it has faded.
-    const Renderer* Hiding(Vector3 place) {
-        const Vector3 eye = view->thirdCamera->Transform().Position(), way = place - eye;
+    /// Returns the first renderer that hides this position from the camera, or null if there is none. Leaves
+    /// out faded renderers.
+    const Renderer* FindObstacle(Vector3 position) {
+        const Vector3 eye = view->thirdCamera->Transform().Position(), way = position - eye;
         for (const RayHit& hit : physics::RaycastAll({eye, way.Normalised()}, way.Length(), 1u << Drawn)) {
             const Renderer* renderer = drawn.at(hit.collider);
             if (renderer->SharedMaterial()->Shader()->Name() != "Ostrel/TransparentUrp") return renderer;
@@ -62,7 +64,7 @@ protected:
         return nullptr;
     }
 
-    /// No other thing has this layer.
+    /// Layer of the colliders from AddDrawn(). Nothing else uses it.
     static constexpr int Drawn = 29;
     std::map<const Collider*, Renderer*> drawn;
     Ref<SceneObject> rig;
@@ -74,21 +76,23 @@ TEST_F(SightTest, OneSeesOneselfWhereverOneStandsAndLooks) {
     std::map<std::string, int> before;
     for (float x = -24.6f; x < 25; x += 1.9f) {
         for (float z = -38; z < 33; z += 1.9f) {
-            const Vector3 place{x, GroundBelow({x, z > 21.5f ? 0.75f : 0, z}), z};
+            const Vector3 position{x, GroundBelow({x, z > 21.5f ? 0.75f : 0, z}), z};
             std::array<Collider*, 1> met;
-            if (place.y < -0.1f ||
-                physics::OverlapBox(place + Vector3{0, 1, 0}, {0.2f, 0.8f, 0.2f}, met, Layer("Wall")) > 0)
+            if (position.y < -0.1f ||
+                physics::OverlapBox(position + Vector3{0, 1, 0}, {0.2f, 0.8f, 0.2f}, met, Layer("Wall")) > 0)
                 continue;
-            rig->Transform().SetPosition(place);
+            rig->Transform().SetPosition(position);
             for (view->rotationY = 0; view->rotationY < 360; view->rotationY += 30) {
-                app.Step(0.02);
+                app.RunFrame(0.02);
                 ++views;
                 const Transform& camera = view->thirdCamera->Transform();
-                ASSERT_GT(Distance(camera.Position(), place), 3) << x << " " << z << " " << view->rotationY;
+                ASSERT_GT(Distance(camera.Position(), position), 3)
+                    << x << " " << z << " " << view->rotationY;
                 int hidden = 0;
                 for (const float height : {1.62f, 1.3f, 0.95f}) {
                     for (const float aside : {-0.16f, 0.16f}) {
-                        const auto* thing = Hiding(place + Vector3{0, height, 0} + camera.Right() * aside);
+                        const auto* thing =
+                            FindObstacle(position + Vector3{0, height, 0} + camera.Right() * aside);
                         hidden += thing != nullptr;
                         if (thing) ++before[thing->Owner().Name()];
                     }
@@ -98,7 +102,7 @@ TEST_F(SightTest, OneSeesOneselfWhereverOneStandsAndLooks) {
         }
     }
     EXPECT_GT(views, 5000);
-    // The edge of a parasol may cover a face.
+    // Allow a few views in which the player is hidden, because the edge of a parasol may cover the face.
     EXPECT_LT(lost, views / 500) << testing::PrintToString(before);
 }
 
@@ -108,10 +112,10 @@ TEST_F(SightTest, AStageKeepsItsFloorAndItsNameFadesWithTheCurtain) {
         const auto drawn = stage.Find(part)->GetComponentBelow<Renderer>();
         return drawn->SharedMaterial()->Shader()->Name() == "Ostrel/TransparentUrp";
     };
-    const auto stand = [&](Vector3 place, float turn) {
-        rig->Transform().SetPosition(place);
+    const auto stand = [&](Vector3 position, float turn) {
+        rig->Transform().SetPosition(position);
         view->rotationY = turn;
-        app.Step(0.02);
+        app.RunFrame(0.02);
         EXPECT_TRUE(fades("Board")) << turn;
         EXPECT_FALSE(fades("Wood")) << turn;
     };
@@ -119,9 +123,9 @@ TEST_F(SightTest, AStageKeepsItsFloorAndItsNameFadesWithTheCurtain) {
     stand({0, 0, 17.8f}, 0);
     const auto name = stage.Find("Board/Title")->GetComponent<ui::CanvasGroup>();
     EXPECT_TRUE(name && name->Alpha() == 0);
-    // Close before it, nothing is in the way.
+    // If the player is right in front of the stage, the stage isn't in the camera's way.
     rig->Transform().SetPosition({1.2f, 0, 14.35f});
-    app.Step(0.02);
+    app.RunFrame(0.02);
     EXPECT_FALSE(fades("Wood") || fades("Board"));
 }
 
@@ -134,11 +138,11 @@ TEST_F(SightTest, LanternsInTheMiddleOfTheViewFade) {
         const Vector3 middle = renderer->WorldBounds().centre;
         for (const float ahead : {0.7f, 1.3f}) {
             for (view->rotationY = 15; view->rotationY < 360; view->rotationY += 90) {
-                app.Step(0.02);
+                app.RunFrame(0.02);
                 const Vector3 seen = camera.Position() + camera.Forward() * ahead;
                 rig->Transform().SetPosition(rig->Transform().Position() + middle - seen);
-                app.Step(0.02);
-                EXPECT_EQ(Hiding(middle), nullptr) << renderer->Owner().Name() << " " << ahead;
+                app.RunFrame(0.02);
+                EXPECT_EQ(FindObstacle(middle), nullptr) << renderer->Owner().Name() << " " << ahead;
             }
         }
     }

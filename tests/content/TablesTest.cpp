@@ -2,7 +2,7 @@
 
 #include "client/config/Assembly.h"
 #include "client/config/Rows.h"
-#include "client/config/Strict.h"
+#include "client/config/StrictReaders.h"
 #include "client/config/application/ActionEmojData.h"
 #include "client/config/application/CollectionTables.h"
 #include "client/config/application/HeadIconConfig.h"
@@ -35,7 +35,7 @@ using testing::Key;
 
 constexpr const char* Content = BUILD_FOLDER "/content/";
 
-/// Reads the shipped tables without the client around them, and follows what they name.
+/// Reads the shipped tables without the client, and checks that everything exists that they refer to.
 class TablesTest : public ContentTest {
 protected:
     TablesTest() {
@@ -71,46 +71,46 @@ protected:
         return table;
     }
 
-    // Each fails the test when there is no such thing.
+    // The next functions fail the test if the thing with this id or name doesn't exist.
 
-    void Item(const std::string& id) const { EXPECT_TRUE(items->Items.Find(id)) << "item " << id; }
-    void Item(uint64_t id) const { Item(std::to_string(id)); }
-    void Icon(const std::string& name) const { EXPECT_THAT(icons, Contains(name)); }
-    void File(const std::string& key) const { EXPECT_THAT(keys, Contains(key)); }
-    /// "id=count", joined by "|".
-    void Rewards(const std::string& text) const {
+    void ExpectItem(const std::string& id) const { EXPECT_TRUE(items->Items.Find(id)) << "item " << id; }
+    void ExpectItem(uint64_t id) const { ExpectItem(std::to_string(id)); }
+    void ExpectIcon(const std::string& name) const { EXPECT_THAT(icons, Contains(name)); }
+    void ExpectFile(const std::string& key) const { EXPECT_THAT(keys, Contains(key)); }
+    /// Checks a list such as "7=1|8=20", which means one item with the id 7 and 20 items with the id 8.
+    void ExpectRewards(const std::string& text) const {
         if (text.empty()) return;
         for (const std::string& part : engine::Split(text, "|")) {
             const std::vector<std::string> pieces = engine::Split(part, "=");
             ASSERT_EQ(pieces.size(), 2u) << text;
-            Item(pieces[0]);
-            EXPECT_GT(NumberOf<int32_t>(pieces[1]), 0) << text;
+            ExpectItem(pieces[0]);
+            EXPECT_GT(ParseNumber<int32_t>(pieces[1]), 0) << text;
         }
     }
-    void Area(const std::string& id) const {
+    void ExpectArea(const std::string& id) const {
         if (!id.empty()) {
-            EXPECT_THAT(areas, Contains(NumberOf<uint64_t>(id)));
+            EXPECT_THAT(areas, Contains(ParseNumber<uint64_t>(id)));
         }
     }
-    void Space(const std::string& id) const {
-        EXPECT_THAT(spaces->spaceDatas, Contains(Key(NumberOf<uint64_t>(id))));
+    void ExpectSpace(const std::string& id) const {
+        EXPECT_THAT(spaces->spaceDatas, Contains(Key(ParseNumber<uint64_t>(id))));
     }
 
     std::set<std::string> keys, icons;
-    /// Texts by class.
+    /// Catalog key of the file that each table is read from, by the name of the table's class.
     std::map<std::string, std::string> index;
     std::shared_ptr<BackPack::BackpackTypeConfig> items;
     std::shared_ptr<NavMap::MapData> spaces;
     std::set<uint64_t> areas;
 
 private:
-    /// So that a test can go through a table's rows without holding it.
+    /// Keeps all tables alive, so that tests can loop over the rows of a table that they don't store.
     std::vector<std::shared_ptr<Protocol::ZData>> m_read;
 };
 
 TEST_F(TablesTest, EveryClassHasAText) {
-    // The start asks the servers for the first; the handlers of avatars load the next two for each model. The
-    // others read no text.
+    // These table classes need no entry in `index`: the client requests VersionData from the server when it
+    // starts, and avatar handlers load the next two for each model. The last two don't read any file.
     const std::set<std::string> named = {"Telvo.Zuzi.QEL.Config.Define.VersionData",
                                          "Telvo.Zuzi.QEL.Config.Define.Avatar.CustomizationAvatarEditorData",
                                          "Telvo.Zuzi.QEL.Config.Define.Avatar.CustomizationAvatarModelData",
@@ -123,7 +123,7 @@ TEST_F(TablesTest, EveryClassHasAText) {
     }
     for (const auto& [name, key] : index) {
         EXPECT_TRUE(MakeTable(name)) << name;
-        File(key);
+        ExpectFile(key);
     }
 }
 
@@ -135,14 +135,14 @@ TEST_F(TablesTest, ItemsHaveTheirPicturesModelsAndNames) {
     for (const auto& [id, item] : items->Items) {
         SCOPED_TRACE(id);
         EXPECT_FALSE(item->ItemName.empty() || item->Desc.empty());
-        Icon(item->ItemIconBig);
+        ExpectIcon(item->ItemIconBig);
         EXPECT_FALSE(types->GetValue(std::to_string(item->ItemType)).Empty());
         if (!item->ItemModelID.empty()) {
             EXPECT_TRUE(models->PropLocalModelDict.Find(item->ItemModelID));
         }
         const auto garment = std::dynamic_pointer_cast<BackPack::PropEquipmentConfig>(item);
         if (!garment) continue;
-        const auto model = garments->modelsDict[NumberOf<uint64_t>(id)];
+        const auto model = garments->modelsDict[ParseNumber<uint64_t>(id)];
         ASSERT_TRUE(model);
         EXPECT_EQ(model->resModel1, garment->EquipModel1);
         EXPECT_EQ(model->resModel2, garment->EquipModel2);
@@ -150,13 +150,13 @@ TEST_F(TablesTest, ItemsHaveTheirPicturesModelsAndNames) {
         EXPECT_NE(BackPack::ClothingPropsDetailConfig::GetCode2Name(garment->EquipType), "");
     }
     for (const auto& [id, model] : models->PropLocalModelDict) {
-        Item(id);
-        File(model->Prefab);
+        ExpectItem(id);
+        ExpectFile(model->Prefab);
     }
-    for (const auto& [id, model] : garments->modelsDict) Item(id);
+    for (const auto& [id, model] : garments->modelsDict) ExpectItem(id);
     for (const auto& category : categories->configs) {
-        Icon(category->iconUrl);
-        for (const auto& detail : category->detailList) Icon(detail->iconUrl);
+        ExpectIcon(category->iconUrl);
+        for (const auto& detail : category->detailList) ExpectIcon(detail->iconUrl);
     }
 }
 
@@ -169,7 +169,7 @@ TEST_F(TablesTest, TasksAndPeopleKnowEachOther) {
             EXPECT_THAT(bubbles->NpcBubbles, Contains(Key(bubble)));
     }
     std::map<uint64_t, std::shared_ptr<Define::Task::TaskData>> tasks;
-    // The tables themselves would ask the servers for changes.
+    // Parse only the rows, because the tables themselves would request changes from the server.
     for (const JsonData& row : Rows(index.at(engine::TypeName<Define::Task::TaskConfig>()))) {
         const auto task = Define::Task::TaskConfig::ParseTask(row);
         EXPECT_TRUE(tasks.emplace(task->id, task).second) << task->id;
@@ -178,9 +178,9 @@ TEST_F(TablesTest, TasksAndPeopleKnowEachOther) {
     for (const JsonData& row : Rows(index.at(engine::TypeName<Define::Task::TaskActivityConfig>()))) {
         const auto activity = Define::Task::TaskActivityConfig::ParseData(row);
         activities.insert(activity->id);
-        Icon(activity->activity_pic);
-        Rewards(activity->activity_reward);
-        for (const uint64_t task : NumbersOf<uint64_t>(activity->task_group, "|")) {
+        ExpectIcon(activity->activity_pic);
+        ExpectRewards(activity->activity_reward);
+        for (const uint64_t task : ParseNumbers<uint64_t>(activity->task_group, "|")) {
             ASSERT_THAT(tasks, Contains(Key(task)));
             EXPECT_EQ(tasks[task]->activity_Id, activity->id);
         }
@@ -195,8 +195,8 @@ TEST_F(TablesTest, TasksAndPeopleKnowEachOther) {
         if (task->successor_task_id) {
             EXPECT_THAT(tasks, Contains(Key(task->successor_task_id)));
         }
-        Rewards(task->reward);
-        Area(task->task_aim_track);
+        ExpectRewards(task->reward);
+        ExpectArea(task->task_aim_track);
         for (const int32_t npc : {task->accept_npc_id, task->submit_npc_id})
             if (npc) {
                 EXPECT_THAT(people->NonPlayerDatas, Contains(Key(npc)));
@@ -204,10 +204,11 @@ TEST_F(TablesTest, TasksAndPeopleKnowEachOther) {
         for (const std::string& dialog : {task->pre_accept_dialog, task->unfinish_dialog, task->finish_dialog,
                                           task->submit_dialog, task->after_submit_dialog})
             if (!dialog.empty()) {
-                EXPECT_THAT(bubbles->NpcBubbles, Contains(Key(NumberOf<int32_t>(dialog))));
+                EXPECT_THAT(bubbles->NpcBubbles, Contains(Key(ParseNumber<int32_t>(dialog))));
             }
     }
-    for (const auto& [id, view] : Table<Define::Task::TaskViewConfig>()->PrefabDic) File(view->Adressable);
+    for (const auto& [id, view] : Table<Define::Task::TaskViewConfig>()->PrefabDic)
+        ExpectFile(view->Adressable);
 }
 
 TEST_F(TablesTest, PlacesAreWhereOneCanWalk) {
@@ -221,10 +222,10 @@ TEST_F(TablesTest, PlacesAreWhereOneCanWalk) {
     }
     const auto points = Table<SpeechAssistant::IntentConf>();
     for (const auto& [id, space] : spaces->spaceDatas) {
-        File(space->scene);
-        for (const std::string& map : {space->map, space->bigmap, space->bigsizemap}) File(map);
+        ExpectFile(space->scene);
+        for (const std::string& map : {space->map, space->bigmap, space->bigsizemap}) ExpectFile(map);
         for (const auto& area : space->areaDatas) {
-            File(area->imageUrl);
+            ExpectFile(area->imageUrl);
             EXPECT_THAT(walks, Contains(area->position_nav)) << area->name;
             engine::Vector3 point;
             EXPECT_TRUE(points->TryGetNavWalkPosition(id, area->name, point)) << area->name;
@@ -236,24 +237,24 @@ TEST_F(TablesTest, PlacesAreWhereOneCanWalk) {
         EXPECT_EQ(names.size(), spaces->spaceDatas[id]->areaDatas.size());
     }
     Table<SpeechAssistant::NolloTags>();
-    for (const auto& tag : SpeechAssistant::NolloTags::items) File(tag->scene);
+    for (const auto& tag : SpeechAssistant::NolloTags::items) ExpectFile(tag->scene);
     const auto people = Table<Npc::NPCData>();
     for (const auto& [id, vehicle] : Table<NavMap::VehicleData>()->NonPlayerDatas) {
         EXPECT_THAT(people->NonPlayerDatas, Contains(Key(id)));
-        Area(vehicle->VehicleAreaID);
+        ExpectArea(vehicle->VehicleAreaID);
     }
     Table<NavMap::KerisPathData>();
     Table<NavMap::TamsuPathData>();
     EXPECT_TRUE(NavMap::KerisPathData::GetPathData("1"));
-    for (const auto& floor : Table<DiZO::DiZOFloorDataList>()->datas) Space(floor->spaceID);
+    for (const auto& floor : Table<DiZO::DiZOFloorDataList>()->datas) ExpectSpace(floor->spaceID);
     for (const std::shared_ptr<Protocol::ZData>& table :
          {std::shared_ptr<Protocol::ZData>(Table<ISV::MansionList>()),
           std::shared_ptr<Protocol::ZData>(Table<ISV::IsvItemDataList>())}) {
         EXPECT_GT(table->Count(), 0u);
         for (const auto& row : table->GetList()) {
             const auto& project = dynamic_cast<const ISV::MansionItem&>(*row);
-            Space(project.defaultSpaceId);
-            Icon(project.background_png_url);
+            ExpectSpace(project.defaultSpaceId);
+            ExpectIcon(project.background_png_url);
         }
     }
 }
@@ -265,35 +266,35 @@ TEST_F(TablesTest, ScreensFindTheirPicturesAndThings) {
     for (const JsonData& clip : engine::model::GltfReader::List(figure.Root(), "animations"))
         clips.insert(clip.GetValue("name", ""));
     for (const auto& emoji : Table<Emoj::ActionEmojDataList>()->datas) {
-        Item(static_cast<uint64_t>(emoji->Item_id));
-        Icon(emoji->icon);
+        ExpectItem(static_cast<uint64_t>(emoji->Item_id));
+        ExpectIcon(emoji->icon);
         EXPECT_THAT(clips, Contains(emoji->animationName));
     }
     const auto steward = Table<Npc::NPCExplore>();
     for (const auto& action : steward->ActionItems) {
         EXPECT_THAT(clips, Contains(action->PlayAction));
-        for (const auto& [item, count] : action->GetRewardData()) Item(static_cast<uint64_t>(item));
+        for (const auto& [item, count] : action->GetRewardData()) ExpectItem(static_cast<uint64_t>(item));
     }
     for (const auto& location : steward->LocationItems) {
-        Area(location->Id);
-        for (const auto& [item, count] : location->GetRewardData()) Item(static_cast<uint64_t>(item));
+        ExpectArea(location->Id);
+        for (const auto& [item, count] : location->GetRewardData()) ExpectItem(static_cast<uint64_t>(item));
     }
 
     std::set<int32_t> tabs;
     for (const auto& tab : Table<CollectionData>()->tabDatas) {
         tabs.insert(tab->tabId);
         for (const auto& reward : tab->rewards) {
-            for (const auto& [item, count] : reward->rewardItemData) Item(static_cast<uint64_t>(item));
+            for (const auto& [item, count] : reward->rewardItemData) ExpectItem(static_cast<uint64_t>(item));
         }
     }
     for (const auto& thing : Table<CollectionItemsData>()->datas) {
         EXPECT_THAT(tabs, Contains(thing->tabId));
-        Item(thing->associatedItemId);
-        Icon(thing->resourcePath);
+        ExpectItem(thing->associatedItemId);
+        ExpectIcon(thing->resourcePath);
     }
     for (const auto& style : Table<PhotoFrame::PhotoFrameConfig>()->config) {
-        File(style->model_path);
-        Icon(style->ui_path);
+        ExpectFile(style->model_path);
+        ExpectIcon(style->ui_path);
     }
     const std::set<std::string> heads = Sprites("HeadIcons.spriteatlas");
     for (const auto& head : Table<HeadIcon::HeadIconConfig>()->AllHeadIcons)
@@ -305,7 +306,7 @@ TEST_F(TablesTest, ScreensFindTheirPicturesAndThings) {
         EXPECT_EQ(carousel->guideTextDic[name].size(), static_cast<size_t>(count));
         EXPECT_GT(count, 0);
         for (int32_t i = 1; i <= count; ++i)
-            File(engine::Format("mobile/NewLoadIngPanel/CarouseImages/{0}/{1}.jpg", name, i));
+            ExpectFile(engine::Format("mobile/NewLoadIngPanel/CarouseImages/{0}/{1}.jpg", name, i));
     }
     EXPECT_NE(Table<QuestionBank>()->GetRandomQuestion(), "");
     EXPECT_EQ(Table<MainConfig>()->endPoint, 1);
@@ -353,7 +354,8 @@ TEST_F(TablesTest, AvatarsAreEditedByWhatTheyHave) {
                 if (item->modelDataID) {
                     EXPECT_THAT(known, Contains(item->modelDataID));
                 }
-                for (const std::string& material : *item->materials) File("Materials/" + material + ".mat");
+                for (const std::string& material : *item->materials)
+                    ExpectFile("Materials/" + material + ".mat");
             }
         }
         for (const auto& [group, variants] : editor.sections) {
@@ -365,12 +367,12 @@ TEST_F(TablesTest, AvatarsAreEditedByWhatTheyHave) {
         CustomizationAvatarModelData model;
         model.ParseJson(Text(row.At("modelname").AsText()).Write());
         EXPECT_EQ(model.id, row.At("id").AsInt());
-        for (const EquipInitItem& worn : model.allEquipData[model.id]) Item(worn.value);
+        for (const EquipInitItem& worn : model.allEquipData[model.id]) ExpectItem(worn.value);
         for (const auto& [material, colour] : model.allColorData[model.id])
-            File("Materials/" + material + ".mat");
+            ExpectFile("Materials/" + material + ".mat");
     }
     for (const JsonData& row : Rows(index.at(engine::TypeName<TemplateAvatarHandlerData>()))) {
-        File(row.At("configName").AsText());
+        ExpectFile(row.At("configName").AsText());
         picture(row.At("icon").AsText());
         CustomizationAvatarModelData face;
         face.ParseJson(Text(row.At("configName").AsText()).Write());
@@ -379,17 +381,17 @@ TEST_F(TablesTest, AvatarsAreEditedByWhatTheyHave) {
 
     for (const auto& [set, worn] : Table<CustomizationAvatarInitEquipData>()->StandardEquipData) {
         EXPECT_EQ(worn.size(), 4u);
-        for (const auto& [part, item] : worn) Item(static_cast<uint64_t>(item->equip_id));
+        for (const auto& [part, item] : worn) ExpectItem(static_cast<uint64_t>(item->equip_id));
     }
     for (const auto& [model, sets] : Table<CharacterRandomAvatarData>()->parts) {
         for (const auto& set : sets)
-            for (const auto& [part, item] : set) Item(static_cast<uint64_t>(item));
+            for (const auto& [part, item] : set) ExpectItem(static_cast<uint64_t>(item));
     }
     for (const auto& [id, character] : Table<SpecialCharacterEditorData>()->avatars) {
         picture(character->avatarHeadPath);
         for (const auto& item : *character->Equips) {
-            Item(static_cast<uint64_t>(item->equip_id));
-            Icon(item->equip_icon);
+            ExpectItem(static_cast<uint64_t>(item->equip_id));
+            ExpectIcon(item->equip_icon);
         }
     }
 }
@@ -402,7 +404,7 @@ TEST_F(TablesTest, TheUsualOutfitsAreClothes) {
             EXPECT_EQ(worn.Count(), 3u);
             for (const auto& [part, text] : worn.Members()) {
                 const std::string id = engine::Split(text.AsText(), ",").at(2);
-                Item(id);
+                ExpectItem(id);
                 EXPECT_EQ(id.substr(2, part.size()), part);
             }
         }
@@ -411,9 +413,9 @@ TEST_F(TablesTest, TheUsualOutfitsAreClothes) {
 
 TEST_F(TablesTest, AvatarShadersAreThereForEachMaterialOfPeople) {
     const auto table = Table<Avatar::AvatarShaderCfg>();
-    EXPECT_TRUE(app.StepUntil([&] { return table->IsShaderOk; }));
+    EXPECT_TRUE(app.RunUntil([&] { return table->IsShaderOk; }));
     for (const auto& [name, data] : table->AllMatShaderDic) {
-        File("Materials/" + data->MaterialName + ".mat");
+        ExpectFile("Materials/" + data->MaterialName + ".mat");
         EXPECT_TRUE(table->GetShader(name, true) && table->GetShader(name, false)) << name;
     }
 }

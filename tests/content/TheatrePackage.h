@@ -11,7 +11,8 @@
 #include "engine/device/Folders.h"
 #include "engine/scene/Application.h"
 
-/// The theatre's package as the build publishes it, for a client that has fetched it.
+/// Makes the theatre's package available, as if the client had downloaded it. Uses the package that the build
+/// has published.
 class TheatrePackage {
 public:
     TheatrePackage() {
@@ -37,7 +38,7 @@ public:
     void Open(engine::Application& app) const {
         const auto load = m_manager->LoadSceneAsync("Theatre", engine::SceneMode::Single);
         load->Wait();
-        app.StepUntil([&] { return load->Done(); });
+        app.RunUntil([&] { return load->Done(); });
     }
 
 private:

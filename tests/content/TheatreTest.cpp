@@ -16,7 +16,7 @@
 
 using namespace engine;
 
-/// The lakeside theatre as it is delivered.
+/// The lakeside theatre, loaded from its package.
 class TheatreTest : public ContentTest {
 protected:
     TheatreTest() {
@@ -28,7 +28,7 @@ protected:
         pool = Scenes::Get().FindFirst<SeatsPool>();
     }
     const JsonData& Seat(size_t i) { return places.At("seats").At(i); }
-    /// What the world says of the theatre.
+    /// Sets one of the theatre's variables, as the world server does.
     static void Tell(const char* variable, const std::string& value, uint64_t time) {
         using namespace Telvo::Zuzi::QEL::MetaCore;
         const auto pool = std::make_shared<VarPool>();
@@ -50,7 +50,7 @@ TEST_F(TheatreTest, FourHundredUsersGetASeatEach) {
         ASSERT_TRUE(numbers.insert(number).second) << "seat " << number << " twice";
         ASSERT_LE(number, static_cast<int>(lines.size()));
         const auto line = Split(lines[static_cast<size_t>(number - 1)], ",");
-        // The world and the pool mean the same place.
+        // The server and the SeatsPool must have the same position for a seat.
         EXPECT_NEAR(seat.At("position").At(size_t{0}).AsDouble(), *ParseDouble(line[0]), 0.01);
         EXPECT_NEAR(seat.At("position").At(size_t{2}).AsDouble(), *ParseDouble(line[2]), 0.01);
     }
@@ -62,7 +62,7 @@ TEST_F(TheatreTest, NobodyOfTheAudienceFollowsIntoTheNextSpace) {
         EXPECT_EQ(Scenes::Get().FindAll<RenderParticles>().size(), 48u);
         EXPECT_EQ(Scenes::Get().FindAll<RenderParticlesManager>(true).size(), 1u);
         Scenes::Get().Open("Next", JsonData::Object(), SceneMode::Single);
-        app.Step(0.02);
+        app.RunFrame(0.02);
         EXPECT_TRUE(Scenes::Get().FindAll<RenderParticles>(true).empty());
         if (visit == 0) package.Open(app);
     }
@@ -72,16 +72,16 @@ TEST_F(TheatreTest, TheAudienceIsCompleteWhenAllWhoAreAwaitedCanBeSeen) {
     pool->PlayerLogin(SeatNumber(Seat(0).At("number").AsInt()), SceneObject::Create("Me"));
     const auto stands = Scenes::Get().FindFirst<RenderParticlesManager>();
     const auto rings = Scenes::Get().FindFirst<RenderQuadsManager>();
-    // Without a graphics card the camera's effect regrets something.
+    // Without a graphics card, an image effect of the camera logs a warning. Ignore it.
     Logger::Shared().SetEnabled(false);
-    app.Step(0.02);
+    app.RunFrame(0.02);
     Logger::Shared().SetEnabled(true);
-    ASSERT_TRUE(app.StepUntil([&] { return pool->InitComplete && stands->ifInited && rings->ifInited; }));
-    for (int i = 0; i < 60; ++i) app.Step(0.02);
-    EXPECT_FALSE(Hotfix::AudienceIsComplete()) << "nobody knows yet who comes";
+    ASSERT_TRUE(app.RunUntil([&] { return pool->InitComplete && stands->ifInited && rings->ifInited; }));
+    for (int i = 0; i < 60; ++i) app.RunFrame(0.02);
+    EXPECT_FALSE(Hotfix::IsAudienceComplete()) << "nobody knows yet who comes";
 
     Tell(RenderParticlesManagerHandler::HeatVariable, R"({"3":400,"50":120})", 1);
-    ASSERT_TRUE(app.StepUntil(&Hotfix::AudienceIsComplete, 100));
+    ASSERT_TRUE(app.RunUntil(&Hotfix::IsAudienceComplete, 100));
     const auto sitting = [](const auto& regions, int region) {
         return std::ranges::count(regions.GetSeats(region), true, &stSeat::occupied);
     };
@@ -89,12 +89,12 @@ TEST_F(TheatreTest, TheAudienceIsCompleteWhenAllWhoAreAwaitedCanBeSeen) {
     EXPECT_EQ(sitting(rings->regionproc, 2), 120);
     EXPECT_EQ(sitting(rings->regionproc, 3), 0);
 
-    // They clap once the song is over, and nobody leaves for it.
+    // When the song is over, the audience claps, and all people keep their seats.
     int waves = 0;
     MessageBus::Get().Subscribe(
         RenderParticlesManagerHandler::PlayWave, [&] { ++waves; }, true);
     Tell("npc.show.began", "1000", 33'000);
-    for (int i = 0; i < 500; ++i) app.Step(0.02);
+    for (int i = 0; i < 500; ++i) app.RunFrame(0.02);
     EXPECT_EQ(waves, 1);
     EXPECT_EQ(sitting(stands->regionproc, 3), 400);
     EXPECT_EQ(sitting(rings->regionproc, 2), 120);

@@ -9,31 +9,34 @@ namespace {
 using content::Slab;
 using content::Surface;
 
-/// How many triangles are left of a thing on the ground.
-size_t Seen(const Surface& thing, const Surface& cover = {}, std::vector<content::ClosedBox> closed = {}) {
+/// Returns how many triangles of `thing` cameras can see. `cover` may hide some of them. Cameras never enter
+/// the boxes in `closed`.
+size_t CountVisible(const Surface& thing, const Surface& cover = {},
+                    std::vector<content::ClosedBox> closed = {}) {
     return content::SeenPart(thing, {&thing, &cover}, 0.4f, closed).TriangleCount();
 }
 
 TEST(Unseen, OnlyWhatNobodySeesIsLeftOut) {
     constexpr size_t Whole = 12, Side = 2;
     const Surface box = Slab({0, 0, 0}, {1, 1, 1});
-    EXPECT_EQ(Seen(box), Whole - Side) << "it stands on the ground";
-    EXPECT_EQ(Seen(Slab({0, 2, 0}, {1, 3, 1})), Whole) << "one looks at it from below";
-    EXPECT_EQ(Seen(box, Slab({-0.02f, 0, -0.02f}, {1.02f, 1.02f, 1.02f})), 0u) << "it is packed";
-    EXPECT_EQ(Seen(box, Slab({0, 1, 0}, {1, 2, 1})), Whole - 2 * Side) << "another one lies on it";
-    EXPECT_EQ(Seen(box, Slab({0.01f, 1, 0.01f}, {0.99f, 2, 0.99f})), Whole - Side)
+    EXPECT_EQ(CountVisible(box), Whole - Side) << "it stands on the ground";
+    EXPECT_EQ(CountVisible(Slab({0, 2, 0}, {1, 3, 1})), Whole) << "one looks at it from below";
+    EXPECT_EQ(CountVisible(box, Slab({-0.02f, 0, -0.02f}, {1.02f, 1.02f, 1.02f})), 0u) << "it is packed";
+    EXPECT_EQ(CountVisible(box, Slab({0, 1, 0}, {1, 2, 1})), Whole - 2 * Side) << "another one lies on it";
+    EXPECT_EQ(CountVisible(box, Slab({0.01f, 1, 0.01f}, {0.99f, 2, 0.99f})), Whole - Side)
         << "a rim shows around that";
-    EXPECT_EQ(Seen(box, Slab({1.01f, 0, 0}, {2, 1, 1})), Whole - Side)
+    EXPECT_EQ(CountVisible(box, Slab({1.01f, 0, 0}, {2, 1, 1})), Whole - Side)
         << "one looks into the gap between them";
 }
 
 TEST(Unseen, WhatHasNoBackCoversOnlyFromItsFront) {
-    // A house of one wall, with a picture on its inner side.
+    // A wall that has only a front, with a picture behind it.
     const Surface wall = content::Panel({-2, 0, 0}, {0, 3, 0}, {4, 0, 0}),
                   picture = content::Panel({-0.5f, 1, 0.1f}, {1, 0, 0}, {0, 1, 0});
-    EXPECT_EQ(Seen(picture, wall), 2u);
-    EXPECT_EQ(Seen(picture, wall, {{{-70, -70, 0}, {70, 70, 70}}}), 0u) << "nobody gets behind the wall";
-    EXPECT_EQ(Seen(Surface(picture).Flip(), wall), 0u);
+    EXPECT_EQ(CountVisible(picture, wall), 2u);
+    EXPECT_EQ(CountVisible(picture, wall, {{{-70, -70, 0}, {70, 70, 70}}}), 0u)
+        << "nobody gets behind the wall";
+    EXPECT_EQ(CountVisible(Surface(picture).Flip(), wall), 0u);
 }
 
 TEST(Unseen, WhoIsInARoomSeesWhatIsThere) {
@@ -48,7 +51,7 @@ TEST(Unseen, WhoIsInARoomSeesWhatIsThere) {
              {{0.5f, 0, 2}, {2, 3, 2.1f}},
              {{-0.5f, 2, 2}, {0.5f, 3, 2.1f}}})
         room.Append(Slab(low, high));
-    EXPECT_EQ(Seen(vase, room), 10u);
+    EXPECT_EQ(CountVisible(vase, room), 10u);
 }
 
 }  // namespace

@@ -33,30 +33,30 @@ protected:
     std::map<std::string, ModelInfoSave> models;
 };
 
-/// What is worn, in one pose.
+/// The triangles of an item of clothing in one pose.
 struct Cloth {
     std::vector<Vector3> places, normals;
-    struct Side {
+    struct Triangle {
         Vector3 corners[3], normal, middle;
         float radius;
     };
-    std::vector<Side> sides;
+    std::vector<Triangle> triangles;
 
-    /// The first side that lies within `most` metres in a direction and shows its front or its back there;
-    /// none below zero.
+    /// Returns the distance to the nearest triangle in this direction, or a negative number if there is none
+    /// within `most` metres. `front`: look for triangles that show their front, not their back.
     float Hit(Vector3 from, Vector3 way, float most, bool front) const {
         float nearest = -1;
-        for (const Side& side : sides) {
-            const float reach = side.radius + most, facing = Dot(side.normal, way);
-            if ((side.middle - from).SquaredLength() > reach * reach) continue;
+        for (const Triangle& triangle : triangles) {
+            const float reach = triangle.radius + most, facing = Dot(triangle.normal, way);
+            if ((triangle.middle - from).SquaredLength() > reach * reach) continue;
             if (front ? facing > -0.05f : facing < 0.05f) continue;
-            const float distance = Dot(side.corners[0] - from, side.normal) / facing;
+            const float distance = Dot(triangle.corners[0] - from, triangle.normal) / facing;
             if (distance < 0 || distance > (nearest < 0 ? most : nearest)) continue;
             const Vector3 hit = from + way * distance;
             bool inside = true;
             for (int i = 0; i < 3; ++i) {
-                const Vector3 corner = side.corners[i], next = side.corners[(i + 1) % 3];
-                inside &= Dot(Cross(next - corner, hit - corner), side.normal) >= 0;
+                const Vector3 corner = triangle.corners[i], next = triangle.corners[(i + 1) % 3];
+                inside &= Dot(Cross(next - corner, hit - corner), triangle.normal) >= 0;
             }
             if (inside) nearest = distance;
         }
@@ -76,40 +76,40 @@ Cloth Wear(SceneObject& model, const std::map<std::string, Matrix>& bones,
         const size_t first = cloth.places.size();
         for (size_t i = 0; i < mesh.VertexCount(); ++i) {
             const BoneInfluence& influence = mesh.BoneInfluences()[i];
-            Vector3 place, normal;
+            Vector3 position, normal;
             for (int k = 0; k < 4; ++k) {
                 const Matrix& move = moves[influence.bones[k]];
-                place += move.Point(mesh.Vertices()[i]) * influence.weights[k];
-                normal += move.Direction(mesh.Normals()[i]) * influence.weights[k];
+                position += move.TransformPoint(mesh.Vertices()[i]) * influence.weights[k];
+                normal += move.TransformDirection(mesh.Normals()[i]) * influence.weights[k];
             }
-            cloth.places.push_back(place);
+            cloth.places.push_back(position);
             cloth.normals.push_back(normal.Normalised());
         }
         for (size_t part = 0; part < mesh.SubMeshCount(); ++part) {
             const std::span<const uint32_t> corners = mesh.Indices(part);
             for (size_t i = 0; i < corners.size(); i += 3) {
-                Cloth::Side side;
-                for (int k = 0; k < 3; ++k) side.corners[k] = cloth.places[first + corners[i + k]];
-                const auto& [a, b, c] = side.corners;
-                side.normal = Cross(b - a, c - a).Normalised();
-                side.middle = (a + b + c) / 3;
-                side.radius =
-                    std::max({Distance(side.middle, a), Distance(side.middle, b), Distance(side.middle, c)});
-                cloth.sides.push_back(side);
+                Cloth::Triangle triangle;
+                for (int k = 0; k < 3; ++k) triangle.corners[k] = cloth.places[first + corners[i + k]];
+                const auto& [a, b, c] = triangle.corners;
+                triangle.normal = Cross(b - a, c - a).Normalised();
+                triangle.middle = (a + b + c) / 3;
+                triangle.radius = std::max({Distance(triangle.middle, a), Distance(triangle.middle, b),
+                                            Distance(triangle.middle, c)});
+                cloth.triangles.push_back(triangle);
             }
         }
     }
     return cloth;
 }
 
-/// Each top and coat over everything that is worn below it. What lies under cloth stays under it when people
-/// move, whatever their shape.
+/// Puts each top and coat over everything that can be worn below it. What is covered while a person stands
+/// must stay covered when people move, whatever the body's shape.
 TEST_F(WardrobeTest, NothingComesThroughWhatIsWornAboveIt) {
     for (const bool male : {false, true}) {
         SceneObject* body = Instantiate(Load(male ? "Models/Avatar/Male.glb" : "Models/Avatar/Female.glb"));
         const auto pose = [&](const char* state, float progress, Vector3 hips) {
             body->GetComponent<Animator>()->Play(state, progress);
-            app.Step(0);
+            app.RunFrame(0);
             std::map<std::string, Matrix> bones;
             body->Walk(true, [&](SceneObject& object) {
                 if (object.Name() == "hips") object.Transform().SetLocalScale(hips);
@@ -141,20 +141,21 @@ TEST_F(WardrobeTest, NothingComesThroughWhatIsWornAboveIt) {
                     const Cloth cloth = Wear(Load(below->addressablePath), poses[i], hidden);
                     size_t outside = 0;
                     if (i == 0) {
-                        // A thigh that rises may lift a hem, but what lies further in stays there.
+                        // A raised thigh may lift the hem. So take only vertices that are at least two
+                        // centimetres above the hem.
                         const Vector3 further{0, -0.02f, 0};
                         for (size_t vertex = 0; vertex < cloth.places.size(); ++vertex) {
-                            const Vector3 place = cloth.places[vertex], normal = cloth.normals[vertex];
-                            if (cover[i].Hit(place, normal, 0.05f, false) >= 0 &&
-                                cover[i].Hit(place + further, normal, 0.05f, false) >= 0)
+                            const Vector3 position = cloth.places[vertex], normal = cloth.normals[vertex];
+                            if (cover[i].Hit(position, normal, 0.05f, false) >= 0 &&
+                                cover[i].Hit(position + further, normal, 0.05f, false) >= 0)
                                 covered.push_back(vertex);
                         }
                         EXPECT_GT(covered.size(), 10u) << below->id << " under " << above->id;
                     }
                     for (const size_t vertex : covered) {
-                        const Vector3 place = cloth.places[vertex], normal = cloth.normals[vertex];
-                        outside += cover[i].Hit(place, normal * -1, 0.03f, true) > 0.005f &&
-                                   cover[i].Hit(place, normal, 0.08f, false) < 0;
+                        const Vector3 position = cloth.places[vertex], normal = cloth.normals[vertex];
+                        outside += cover[i].Hit(position, normal * -1, 0.03f, true) > 0.005f &&
+                                   cover[i].Hit(position, normal, 0.08f, false) < 0;
                     }
                     EXPECT_EQ(outside, 0u) << below->id << " under " << above->id << " in pose " << i;
                 }
@@ -164,14 +165,15 @@ TEST_F(WardrobeTest, NothingComesThroughWhatIsWornAboveIt) {
     }
 }
 
-/// Others mostly see one's back. In the fitting room cloth shows both sides, and its lining is dark.
+/// The fitting room draws both sides of clothes, so a lining that sticks out would be visible as a dark spot.
+/// Check the back, because other players see it most.
 TEST_F(WardrobeTest, NoLiningComesOutAtTheBack) {
     for (const bool male : {false, true}) {
         std::map<std::string, Matrix> bones;
         Load(male ? "Models/Avatar/Male.glb" : "Models/Avatar/Female.glb")
             .Walk(true,
                   [&](SceneObject& object) { bones[object.Name()] = object.Transform().WorldMatrix(); });
-        const float nape = bones.at("neck").Point({}).y - 0.03f;
+        const float nape = bones.at("neck").TransformPoint({}).y - 0.03f;
         for (const auto& [id, model] : models) {
             if (id.starts_with("m_") != male || (model.equipPart != 102 && model.equipPart != 103)) continue;
             const Cloth cloth = Wear(Load(model.addressablePath), bones, {});
@@ -230,9 +232,12 @@ TEST_F(WardrobeTest, ModelsHangOnTheBonesOfTheirBodyAndFillTheSlotsThatTheyName)
                 EXPECT_LT(Distance(same->second, bone->Position()), 1e-5f) << id << ": " << same->first;
             }
         }
-        // It stays whatever else is worn.
+        // `partsList` names the parts of the body where only one item is visible. For example, a hat hides
+        // the upper hair. The lower hair isn't in the list, because nothing hides it. Only hairstyles have a
+        // mesh there.
         EXPECT_EQ(filled.erase("NewStandard_lower_hair_mesh"), model.equipPart == 30) << id;
-        // What a coat hides at the hips is named, too.
+        // Coats have no mesh at the hips. Their `partsList` names the hips nevertheless, because coats hide
+        // what else is worn there.
         if (id.ends_with("_coat")) filled.insert("NewStandard_hips_mesh");
         EXPECT_EQ(named, filled) << id;
     }

@@ -6,8 +6,8 @@
 #include "engine/ui/ScreenSpace.h"
 #include "engine/ui/widgets/Label.h"
 #include "session/Menu.h"
+#include "tests/session/FakeAnswers.h"
 #include "tests/session/PanelTest.h"
-#include "tests/session/PlayedAnswers.h"
 
 namespace Hotfix {
 
@@ -20,8 +20,8 @@ protected:
 
     AssistantTest() : PanelTest("desktop") {
         Telvo::APPFramework::ServiceManager::RegisterServiceByAssembly(
-            Telvo::APPFramework::Assembly::Of<PlayedFetcher>("Telvo.Zuzi.QEL.AIChat"));
-        service = std::dynamic_pointer_cast<PlayedService>(
+            Telvo::APPFramework::Assembly::Of<FakeChatFetcher>("Telvo.Zuzi.QEL.AIChat"));
+        service = std::dynamic_pointer_cast<FakeChatService>(
             Telvo::APPFramework::ServiceManager::Get<IAIChatService>());
         SceneObject::Create("Logic")->AddComponent<MetaEntrance::MetaLogic>();
         her = SceneObject::Create("Module")->AddComponent<Assistant>();
@@ -36,7 +36,7 @@ protected:
     }
 
     void Step() {
-        for (int i = 0; i < 5; ++i) app.Step(0.01);
+        for (int i = 0; i < 5; ++i) app.RunFrame(0.01);
     }
     SceneObject* Part(const std::string& path) {
         const auto panel = UI::UIManager::Instance()->GetPanel(Panel);
@@ -44,11 +44,12 @@ protected:
     }
     void Open() {
         her->Open();
-        ASSERT_TRUE(app.StepUntil([&] { return Part("Card") != nullptr; }));
+        ASSERT_TRUE(app.RunUntil([&] { return Part("Card") != nullptr; }));
         Step();
     }
     Lines Said() { return std::exchange(service->said, {}); }
-    /// What stands in the panel; the client's own texts by their keys.
+    /// Returns the texts of the lines in the panel. The client's own texts aren't translated here, so their
+    /// keys appear instead.
     Lines Talk() {
         Lines lines;
         const SceneObject& list = *Part("Card/Talk/List");
@@ -62,11 +63,11 @@ protected:
     }
     void Hold(bool key) {
         engine::Input::Get().SetKey(engine::ui::KeyCode('u'), key);
-        app.Step(0.01);
+        app.RunFrame(0.01);
     }
     bool Lit() { return Part("Card/Row/Talk/On")->Active(); }
 
-    std::shared_ptr<PlayedService> service;
+    std::shared_ptr<FakeChatService> service;
     Assistant* her;
 };
 
@@ -76,19 +77,19 @@ TEST_F(AssistantTest, AnAnswerIsReadWhileItGrows) {
     EXPECT_THAT(greeting, ElementsAre("nollo_greets"));
     her->Ask("喷泉在哪里？");
     EXPECT_EQ(service->chat->where, R"({"space":102})");
-    service->chat->grow("喷泉在那边。穿过");
+    service->chat->onReceived("喷泉在那边。穿过");
     Step();
     EXPECT_THAT(Said(), ElementsAre("喷泉在那边。"));
     her->Close();
-    service->chat->grow("喷泉在那边。穿过集市就到了。");
+    service->chat->onReceived("喷泉在那边。穿过集市就到了。");
     Open();
     EXPECT_EQ(Said(), greeting) << "whole, and nothing else";
 
     service->mute = true;
     her->Ask("湖在哪里？");
-    service->chat->grow("湖在外面。走");
+    service->chat->onReceived("湖在外面。走");
     Step();
-    service->chat->grow("湖在外面。走过小桥。就到了");
+    service->chat->onReceived("湖在外面。走过小桥。就到了");
     Step();
     EXPECT_THAT(LastThree(), ElementsAre("湖在哪里？", "湖在外面。走过小桥。就到了", "nollo_voiceless"));
     her->Ask("画一张喷泉");
@@ -102,8 +103,8 @@ TEST_F(AssistantTest, SheGivesWayToACallAndToAPause) {
     her->Ask("喷泉在哪里？");
     std::string answer;
     for (int i = 0; i < 40; ++i) answer += "在那边。";
-    service->chat->grow(answer);
-    app.Step(0.01);
+    service->chat->onReceived(answer);
+    app.RunFrame(0.01);
     EXPECT_FALSE(Said().empty());
     const auto speaker = her->GetComponent<Speaker>();
     EXPECT_TRUE(speaker->IsBusy());
@@ -113,14 +114,14 @@ TEST_F(AssistantTest, SheGivesWayToACallAndToAPause) {
 
     app.SetPaused(false);
     answer += answer;
-    service->chat->grow(answer);
-    app.Step(0.01);
+    service->chat->onReceived(answer);
+    app.RunFrame(0.01);
     EXPECT_TRUE(speaker->IsBusy());
     voice->phoneInfo = {"Call", "C"};
-    Answered("Accept");
+    AnswerCall("Accept");
     Step();
     EXPECT_FALSE(speaker->IsBusy());
-    service->chat->grow(answer + answer);
+    service->chat->onReceived(answer + answer);
     Step();
     EXPECT_FALSE(speaker->IsBusy()) << "nor with what comes of the answer meanwhile";
 }
@@ -139,7 +140,7 @@ TEST_F(AssistantTest, WhatSheCannotAnswerIsSaidAsItWasAsked) {
 }
 
 TEST_F(AssistantTest, SheListensWhileAKeyIsHeld) {
-    engine::Microphone::SetDevices({std::make_shared<PlayedMicrophone>()});
+    engine::Microphone::SetDevices({std::make_shared<FakeMicrophone>()});
     SceneObject* window = SceneObject::Create("Window", nullptr, true);
     window->AddComponent<UI::BaseUI>()->uiMode = UI::Protocol::UIMode::Window;
     UI::UIManager::Instance()->Open(window);
@@ -149,27 +150,28 @@ TEST_F(AssistantTest, SheListensWhileAKeyIsHeld) {
     UI::UIManager::Instance()->Close(window);
 
     Hold(true);
-    ASSERT_TRUE(app.StepUntil([&] { return Part("Card") != nullptr; }));
+    ASSERT_TRUE(app.RunUntil([&] { return Part("Card") != nullptr; }));
     Step();
     EXPECT_TRUE(Lit());
     EXPECT_THAT(Said(), testing::IsEmpty()) << "she would hear herself";
-    app.Step(0.3);
-    service->ear->result.Raise({AsrResult{"喷泉", false, false}, {}});
+    app.RunFrame(0.3);
+    service->recogniser->result.Raise({AsrResult{"喷泉", false, false}, {}});
     Hold(false);
-    service->ear->result.Raise({AsrResult{"喷泉呢", true, true}, {}});
+    service->recogniser->result.Raise({AsrResult{"喷泉呢", true, true}, {}});
     EXPECT_FALSE(Lit());
     EXPECT_EQ(Talk().end()[-2], "喷泉呢");
-    // With a service that is out of order, and with a silent user.
+    // First the speech service fails, then the user says nothing.
     for (const bool broken : {true, false}) {
         Hold(true);
-        if (broken) service->ear->result.Raise({{}, AIError{"", "no line"}});
-        service->ear->result.Raise({AsrResult{"", true, true}, {}});
+        if (broken) service->recogniser->result.Raise({{}, AIError{"", "no line"}});
+        service->recogniser->result.Raise({AsrResult{"", true, true}, {}});
         EXPECT_THAT(Talk().back(), testing::StrEq(broken ? "nollo_silent" : "nollo_not_heard"));
         EXPECT_FALSE(Lit());
         Hold(false);
     }
 
-    // Pressed too shortly, she greets once, and then explains the button.
+    // If the button is released too early, the assistant greets the user the first time, and explains the
+    // button the second time.
     for (const char* answer : {"", "nollo_hold_to_talk"}) {
         Said();
         Hold(true);
@@ -180,7 +182,7 @@ TEST_F(AssistantTest, SheListensWhileAKeyIsHeld) {
     }
 
     voice->phoneInfo = {"Call", "C"};
-    Answered("Accept");
+    AnswerCall("Accept");
     Hold(true);
     EXPECT_FALSE(Lit()) << "who is called would hear it";
     EXPECT_EQ(Talk().back(), "nollo_in_call");
@@ -204,10 +206,10 @@ TEST_F(AssistantTest, BesideTheMenuAClickClosesOneThingOnly) {
     const auto click = [this](engine::Vector2 where) {
         engine::Input& mouse = engine::Input::Get();
         mouse.MoveMouse(where);
-        app.Step(0.01);
-        mouse.Press();
-        app.Step(0.01);
-        mouse.Release();
+        app.RunFrame(0.01);
+        mouse.PressButton();
+        app.RunFrame(0.01);
+        mouse.ReleaseButton();
         Step();
     };
     const engine::Vector2 usual = place("Card");
@@ -216,7 +218,7 @@ TEST_F(AssistantTest, BesideTheMenuAClickClosesOneThingOnly) {
         menu = load->Result();
         menu->SetParent(Part("Card")->Parent()->Parent(), false);
     });
-    ASSERT_TRUE(app.StepUntil([&] { return bool(menu); }));
+    ASSERT_TRUE(app.RunUntil([&] { return bool(menu); }));
     Step();
     const engine::Vector2 screen = engine::ui::ScreenSize();
     EXPECT_LT(place("Card").x, screen.x / 2) << "the user stands between";
@@ -232,7 +234,7 @@ TEST_F(AssistantTest, BesideTheMenuAClickClosesOneThingOnly) {
 TEST_F(AssistantTest, APanelThatCannotBeHadLocksNobodyOut) {
     her->Open();
     UI::UIManager::Instance()->ClosePanelAndDestroy(Panel);
-    EXPECT_TRUE(app.StepUntil([&] {
+    EXPECT_TRUE(app.RunUntil([&] {
         return !trace.empty() && trace.back().ends_with("StopRecord type=RecordTypeAssistantUI flags=0");
     })) << "the people around hear the user again";
     Open();

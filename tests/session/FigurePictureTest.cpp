@@ -2,7 +2,7 @@
 #include "client/player/camera/TransparentControl.h"
 #include "engine/assets/Content.h"
 #include "engine/physics/Physics.h"
-#include "outside/looks/Composer.h"
+#include "outside/looks/LookGenerator.h"
 #include "session/figure/Figure.h"
 #include "tests/engine/render/Stage.h"
 #include "tests/session/FigureTables.h"
@@ -13,7 +13,7 @@ using engine::SceneObject;
 using Telvo::RenderPipelines::PiplineShaderMngr;
 using Telvo::Zuzi::QEL::MetaCore::TransparentControl;
 
-/// Somebody all in red before a black ground.
+/// A person whose skin, hair and clothes are all red, in front of a black background.
 class FigurePictureTest : public Stage {
 protected:
     FigurePictureTest() {
@@ -21,17 +21,18 @@ protected:
         engine::physics::Start(app);
         engine::animation::Start(app);
         LoadFigureTables(app);
-        const auto person = outside::looks::Composer({BUILD_FOLDER "/content/assets"}).Make(1, true);
+        const auto person =
+            outside::looks::LookGenerator({BUILD_FOLDER "/content/assets"}).MakePerson(1, true);
         figure = SceneObject::Create("Somebody")->AddComponent<Figure>();
         figure->woman = true;
         figure->equipment = person.Equipment();
         figure->surfaceEx = person.Surface();
         figure->Transform().SetPosition({0, -0.9f, 1.3f});
-        EXPECT_TRUE(app.StepUntil([this] { return figure->IsDressed() && PiplineShaderMngr::UrpShader; }));
+        EXPECT_TRUE(app.RunUntil([this] { return figure->IsDressed() && PiplineShaderMngr::UrpShader; }));
         Colours colours;
         for (const auto& [material, colour] : person.colours) colours[material] = Red;
-        figure->Dye(colours);
-        // Always in the same pose.
+        figure->SetColours(colours);
+        // Stop the animation, so that the pose never changes.
         figure->Animator()->speed = 0;
         figure->Animator()->Play("idle");
     }
@@ -41,10 +42,10 @@ protected:
         ForgetFigureTables();
     }
 
-    /// How much red there is in the picture. Other colours fail.
+    /// Returns the amount of red in the frame. Other colours fail the test.
     float Seen() {
-        app.Step();
-        const auto picture = engine::render::TakePicture();
+        app.RunFrame();
+        const auto picture = engine::render::TakeScreenshot();
         engine::Vector3 sum;
         for (int y = 0; y < picture->Height(); ++y) {
             for (int x = 0; x < picture->Width(); ++x) {
@@ -70,15 +71,15 @@ TEST_F(FigurePictureTest, PeopleKeepTheirColoursWhateverDrawsThem) {
 }
 
 TEST_F(FigurePictureTest, TheInsideOfHairAndCollarsShowsWhereSomebodyWantsItTo) {
-    // In the middle of the body.
+    // Put the camera into the body.
     figure->Transform().SetPosition({0, -1.1f, 0});
     camera->nearPlane = 0.01f;
     const auto ahead = [this] {
-        app.Step();
+        app.RunFrame();
         return PixelAt(0, 0).r;
     };
     EXPECT_LT(ahead(), 0.05f);
-    figure->ShowCloseUp();
+    figure->UseFullDetail();
     EXPECT_GT(ahead(), 0.1f);
 }
 
@@ -93,9 +94,9 @@ TEST_F(FigurePictureTest, WhoStandsBeforeTheCameraFades) {
         control->UpdateSelf();
         return control->Count() > 0;
     };
-    ASSERT_TRUE(app.StepUntil(fades));
+    ASSERT_TRUE(app.RunUntil(fades));
     for (int i = 0; i < 12; ++i) {
-        app.Step(0.1);
+        app.RunFrame(0.1);
         control->UpdateSelf();
     }
     EXPECT_LT(Seen() / whole, 0.4f);

@@ -11,8 +11,8 @@
 #include "client/framework/ServiceManager.h"
 #include "engine/scene/Application.h"
 
-/// Brings what figures are made with: the avatars' service, and the tables from which they are dressed, with
-/// the items that a server would list.
+/// Loads what figures need: the avatar service, the tables for clothes, and the list of items that a server
+/// would send.
 inline void LoadFigureTables(engine::Application& app) {
     namespace QEL = Telvo::Zuzi::QEL;
     using QEL::Config::Define::BackPack::ClothingPropsModelsZData;
@@ -21,21 +21,22 @@ inline void LoadFigureTables(engine::Application& app) {
     if (!ServiceManager::TryGet(service))
         ServiceManager::RegisterServiceByAssembly(QEL::Avatar::AvatarServices());
     const auto tables = QEL::Config::Protocol::ConfigManagerFactory::Create();
-    // These would ask a server for more.
+    // Leave out these tables, since they'd send requests to a server.
     using namespace QEL::Config::Define::Task;
     const auto load = tables->LoadAllConfig(
         "cfg/index.json", {engine::TypeName<TaskConfig>(), engine::TypeName<TaskActivityConfig>()});
-    app.StepUntil([&] { return !load->KeepWaiting(); });
+    app.RunUntil([&] { return !load->KeepWaiting(); });
     QEL::MetaCore::GlobalData::Instance().MainConfig = tables;
 
     auto& clothes = QEL::Avatar::Protocol::AvatarClothingPropsManager::Instance();
     for (const auto& [id, item] : tables->GetConfig<ClothingPropsModelsZData>()->modelsDict)
         clothes.staticIDInfoDict.Set(id, *item);
     clothes.LoadSaveInfos();
-    app.StepUntil([&] { return !clothes.quickstaticIDInfoDict.Empty(); });
+    app.RunUntil([&] { return !clothes.quickstaticIDInfoDict.Empty(); });
 }
 
-/// They outlive the application.
+/// Removes everything that LoadFigureTables() has loaded. Call this at the end of a test, because that data
+/// outlives the application.
 inline void ForgetFigureTables() {
     namespace QEL = Telvo::Zuzi::QEL;
     Telvo::APPFramework::ServiceManager::ClearService();

@@ -13,10 +13,10 @@
 #include "engine/physics/Physics.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Drawing.h"
-#include "outside/looks/Composer.h"
-#include "session/assistant/Hostess.h"
+#include "outside/looks/LookGenerator.h"
+#include "session/assistant/AssistantCharacter.h"
 #include "session/figure/Figure.h"
-#include "session/figure/Legs.h"
+#include "session/figure/WalkAnimator.h"
 #include "session/guests/Usher.h"
 #include "session/social/FriendMark.h"
 #include "tests/session/FigureTables.h"
@@ -26,7 +26,7 @@ namespace Hotfix {
 namespace Core = Telvo::Zuzi::QEL::MetaCore;
 using engine::SceneObject;
 using engine::Vector3;
-using outside::looks::Composer;
+using outside::looks::LookGenerator;
 using Telvo::Zuzi::QEL::Avatar::Protocol::AvatarClothingPropsManager;
 
 class FigureTest : public testing::Test {
@@ -53,10 +53,10 @@ protected:
         figure->surfaceEx = surfaceEx;
         return *figure;
     }
-    /// Dressed, and as the figure stands before its clip moves it.
+    /// Creates a figure and waits until it's dressed. No animation has moved it yet.
     Figure& Dress(bool woman, const std::string& equipment, const std::string& surfaceEx) {
         Figure& figure = Add(woman, equipment, surfaceEx);
-        EXPECT_TRUE(app.StepUntil([&] { return figure.IsDressed(); }));
+        EXPECT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
         return figure;
     }
     std::vector<size_t> SizesOf(const std::string& outfit) {
@@ -107,23 +107,23 @@ TEST_F(FigureTest, NobodyAppearsWithoutClothesAndAllGetTheirOwnOnceTheyAreKnown)
             ->Mesh()
             ->VertexCount();
     };
-    EXPECT_FALSE(app.StepUntil([&] { return figure.IsDressed(); }, 200));
+    EXPECT_FALSE(app.RunUntil([&] { return figure.IsDressed(); }, 200));
     clothes.saveModelDict = models;
-    ASSERT_TRUE(app.StepUntil([&] { return figure.IsDressed(); }));
+    ASSERT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
     const size_t first = size();
     clothes.quickstaticIDInfoDict = items;
-    EXPECT_TRUE(app.StepUntil([&] { return size() != first; }));
+    EXPECT_TRUE(app.RunUntil([&] { return size() != first; }));
 }
 
-/// Somebody with a headset on, who stands with the right hand up.
+/// A headset user who stands with the right hand up.
 class HeadsetFigureTest : public FigureTest {
 protected:
     Figure& DressUser(bool woman) {
         Figure& figure = Dress(woman, "", "");
         const auto avatar = figure.Owner().AddComponent<Core::NetworkAvatar>();
-        const auto anchor = [&](Vector3 place) {
+        const auto anchor = [&](Vector3 position) {
             SceneObject* object = SceneObject::Create("Anchor", &figure.Owner());
-            object->Transform().SetLocalPosition(place);
+            object->Transform().SetLocalPosition(position);
             return &object->Transform();
         };
         avatar->HeadAnchor = anchor({0, 1.6f, 0});
@@ -133,7 +133,7 @@ protected:
         return figure;
     }
     void Run(double seconds) {
-        for (double time = 0; time < seconds; time += 1 / 30.0) app.Step(1 / 30.0);
+        for (double time = 0; time < seconds; time += 1 / 30.0) app.RunFrame(1 / 30.0);
     }
 
     static constexpr Vector3 Up{0.25f, 1.85f, 0.1f};
@@ -148,7 +148,7 @@ TEST_F(HeadsetFigureTest, ItsHandsAreWhereTheUserHasThem) {
 }
 
 TEST_F(HeadsetFigureTest, WhoSitsInATheatreDoesSoAlsoWhileTheyClap) {
-    // It would put away whoever is there before it.
+    // Create the NetworkSetting before the avatar, because it removes existing avatars when it starts.
     const auto world = Core::NetworkSetting::Instance();
     const Figure& figure = DressUser(true);
     const auto avatar = figure.Owner().GetComponent<Core::NetworkAvatar>();
@@ -177,7 +177,7 @@ TEST_F(HeadsetFigureTest, WhoSitsInATheatreDoesSoAlsoWhileTheyClap) {
     Core::GlobalData::Instance().Me = nullptr;
 }
 
-/// The user stands at the right, before whoever is dressed.
+/// The local player stands at the right, in front of the figure that the test creates.
 class GazeTest : public FigureTest {
 protected:
     GazeTest() {
@@ -195,7 +195,7 @@ protected:
         const auto& face = *bones.at("face_mesh")->GetComponent<engine::SkinnedMeshRenderer>();
         constexpr auto Lid = static_cast<size_t>(LOM::Ivra::BlendShapeName::EyeBlinkLeft);
         for (int frame = 0; frame < 600; ++frame) {
-            app.Step(1 / 30.0);
+            app.RunFrame(1 / 30.0);
             closed = std::max(closed, face.BlendShapeWeight(Lid));
             open += face.BlendShapeWeight(Lid) == 0;
             const Vector3 ahead = bones.at("head")->Forward();
@@ -214,7 +214,7 @@ protected:
 
 TEST_F(GazeTest, ItMeetsTheEyesOfWhoIsNearAndBlinks) {
     Watch(Dress(true, "", ""));
-    // Not all the time.
+    // The figure must look at the user often, but not all the time.
     EXPECT_GT(meets, 60);
     EXPECT_LT(meets, 540);
     EXPECT_LT(farthest, 50);
@@ -226,9 +226,9 @@ TEST_F(GazeTest, InACloseUpTheHostessBlinksAndLooksAhead) {
     her->AddComponent<Telvo::VR::Vask::NetworkObject>();
     Figure& figure = *SceneObject::Create("Figure", her)->AddComponent<Figure>();
     figure.woman = true;
-    // Her panel may be open before she is dressed.
-    her->AddComponent<Hostess>()->ShowFace(engine::Asset<engine::RenderTexture>::Make(16, 16));
-    ASSERT_TRUE(app.StepUntil([&] { return figure.IsDressed(); }));
+    // The panel that shows the assistant's face may open before she's dressed.
+    her->AddComponent<AssistantCharacter>()->RenderFaceTo(engine::Asset<engine::RenderTexture>::Make(16, 16));
+    ASSERT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
     Watch(figure);
     EXPECT_EQ(meets, 0);
 }
@@ -236,14 +236,15 @@ TEST_F(GazeTest, InACloseUpTheHostessBlinksAndLooksAhead) {
 TEST_F(FigureTest, WhoIsInterruptedLooksAroundAgainLater) {
     const Figure& figure = Dress(true, "", "");
     engine::Animator& body = *figure.Animator();
-    figure.Owner().AddComponent<Legs>()->Follow(*figure.Owner().AddComponent<Core::NetworkAvatar>(), body);
+    figure.Owner().AddComponent<WalkAnimator>()->SetAvatar(
+        *figure.Owner().AddComponent<Core::NetworkAvatar>(), body);
     for (int time = 0; time < 2; ++time) {
         int frames = 0;
-        while (!body.Current().Is("idle2") && ++frames < 300) app.Step(0.1);
+        while (!body.Current().Is("idle2") && ++frames < 300) app.RunFrame(0.1);
         EXPECT_LT(frames, 300) << time;
         body.CrossFade("idle", 0.2f);
-        // Until it would have ended.
-        for (int frame = 0; frame < 80; ++frame) app.Step(0.1);
+        // Wait until the interrupted animation would have ended.
+        for (int frame = 0; frame < 80; ++frame) app.RunFrame(0.1);
     }
 }
 
@@ -252,13 +253,13 @@ TEST_F(FigureTest, WhoJumpsAgainTakesOffAgain) {
     const engine::Animator& body = *figure.Animator();
     auto& avatar = *figure.Owner().AddComponent<Core::NetworkAvatar>();
     avatar.IsStatic = false;
-    figure.Owner().AddComponent<Legs>()->Follow(avatar, *figure.Animator());
+    figure.Owner().AddComponent<WalkAnimator>()->SetAvatar(avatar, *figure.Animator());
     avatar.StartJump();
-    for (int frame = 0; frame < 10; ++frame) app.Step(0.1);
+    for (int frame = 0; frame < 10; ++frame) app.RunFrame(0.1);
     EXPECT_GT(body.Current().progress, 0.9f);
     avatar.StopJump();
     avatar.StartJump();
-    app.Step(0.1);
+    app.RunFrame(0.1);
     EXPECT_TRUE(body.Current().Is("jump"));
     EXPECT_LT(body.Current().progress, 0.5f);
 }
@@ -299,23 +300,25 @@ TEST_F(FigureTest, AnEndlessTextLeavesTheBodyAsItRests) {
 
 TEST_F(FigureTest, ADyeThatComesBeforeTheClothesIsKeptForThem) {
     Colours colours;
-    for (const auto& [material, colour] : Composer({BUILD_FOLDER "/content/assets"}).Make(1, true).colours)
+    for (const auto& [material, colour] :
+         LookGenerator({BUILD_FOLDER "/content/assets"}).MakePerson(1, true).colours)
         colours[material] = {1, 0, 1, 1};
     Figure& figure = Add(true, "", "");
-    figure.Dye(colours);
-    ASSERT_TRUE(app.StepUntil([&] { return figure.IsDressed(); }));
+    figure.SetColours(colours);
+    ASSERT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
     const auto& face = *figure.Bones().BoneDic.at("face_mesh")->GetComponent<engine::SkinnedMeshRenderer>();
     EXPECT_THAT(face.GetPropertyBlock().GetVectors("_Dyes"), testing::Contains(engine::Vector4(1, 0, 1, 1)));
 }
 
-/// The limits that figures keep are those by which looks are made up.
+/// The server's LookGenerator makes up people's looks, and the client's Figure shows them. The limits in
+/// Figure must not change any of these looks.
 TEST_F(FigureTest, LooksAreWornAsTheyWereMadeUp) {
-    Composer composer({BUILD_FOLDER "/content/assets"});
+    LookGenerator generator({BUILD_FOLDER "/content/assets"});
     std::set<std::pair<std::string, std::map<std::string, std::string>>> seen;
     const std::string room =
         engine::ToLower(engine::files::Read(BUILD_FOLDER "/content/assets/mobile/UI/FittingRoom.prefab"));
     for (uint64_t i = 0; i < 300; ++i) {
-        const outside::looks::Person person = composer.Make(i, i % 2 == 0);
+        const outside::looks::Person person = generator.MakePerson(i, i % 2 == 0);
         EXPECT_TRUE(seen.emplace(person.Equipment(), person.colours).second) << i;
         for (const auto& [material, colour] : person.colours) {
             const bool isOffered = !material.starts_with("Wear_") || room.find(colour) != room.npos;

@@ -8,7 +8,7 @@
 
 namespace Hotfix {
 
-/// The window with the shipped tables.
+/// The fitting room's window, with the shipped tables.
 class FittingRoomTest : public PanelTest {
 protected:
     FittingRoomTest() {
@@ -28,7 +28,7 @@ protected:
         const std::string text = engine::Format("{{\"30\":\"{0},0,,\"}}", hair);
         return "newstandard:" + engine::ToBase64(engine::GZip(text));
     }
-    /// The login brings the role as it is now.
+    /// Signs in. In the server's response, the user's character has this hair.
     void LogIn(int hair) {
         session->Login("me", "token", false, "");
         session->GetRoleList(nullptr);
@@ -40,7 +40,7 @@ protected:
 };
 
 TEST_F(FittingRoomTest, ItShowsNobodyButTheUserAsTheyAreNow) {
-    // The line was given up.
+    // Without a connection to the server, the fitting room doesn't open.
     session->Disconnect(true);
     FittingRoom::Open();
     EXPECT_THAT(Toasts(), testing::ElementsAre("fitting_closed"));
@@ -49,21 +49,22 @@ TEST_F(FittingRoomTest, ItShowsNobodyButTheUserAsTheyAreNow) {
     LogIn(2003006);
     FittingRoom::Open();
     const auto isThere = [] { return Room() && Room()->Owner().Find("Panel/Pages/Clothes"); };
-    ASSERT_TRUE(app.StepUntil(isThere));
+    ASSERT_TRUE(app.RunUntil(isThere));
     const auto isChosen = [](const char* hair) {
         const auto thing =
             Room()->Owner().Find(std::string("Panel/Scroll/List/Things/Thing") + hair + "/Chosen");
         return thing && thing->Active();
     };
     EXPECT_TRUE(isChosen("2003006"));
-    // Meanwhile another device has changed it. Until the loading picture comes, "save" can be pressed.
+    // The user has changed the hair on another device. "Save" can still be pressed until the loading screen
+    // appears.
     LogIn(2003005);
     library.TakeCalls();
     Room()->Owner().Find("Panel/Footer/Save")->GetComponent<engine::ui::Button>()->Press();
     EXPECT_THAT(library.TakeCalls(), testing::Not(testing::Contains(testing::HasSubstr("change_role"))));
     Room()->Owner().SetActive(false);
     Room()->Owner().SetActive(true);
-    EXPECT_TRUE(app.StepUntil([&] { return isChosen("2003005"); }));
+    EXPECT_TRUE(app.RunUntil([&] { return isChosen("2003005"); }));
 }
 
 }  // namespace Hotfix

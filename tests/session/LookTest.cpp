@@ -1,7 +1,7 @@
 #include "client/avatar/Assembly.h"
 #include "client/framework/ServiceManager.h"
 #include "engine/device/Files.h"
-#include "session/fitting/Draft.h"
+#include "session/fitting/LookDraft.h"
 #include "tests/content/ContentFixture.h"
 
 namespace Hotfix {
@@ -10,7 +10,8 @@ using namespace Telvo::Zuzi::QEL::Config::Define::Avatar;
 using engine::JsonData;
 using Telvo::Zuzi::QEL::Avatar::Protocol::AvatarClothingPropsManager;
 
-/// The fitting room without its window, with the shipped body and the editor's shipped tables.
+/// Fixture with a LookDraft: the look that a user edits in the fitting room, here without the room's window.
+/// Uses the woman's body and the tables of controls for body and face that are shipped with the client.
 class LookTest : public ContentTest {
 protected:
     LookTest() {
@@ -18,9 +19,9 @@ protected:
             Telvo::Zuzi::QEL::Avatar::AvatarServices());
         controls.ParseJson(engine::files::Read(Tables + "CustomizationAvatarControlData.json"));
         face.ParseJson(engine::files::Read(Tables + "CustomizationAvatarFaceNodeData.json"));
-        const auto load = engine::Catalog::Internal().LoadAsset<engine::Template>("Models/Avatar/Female.glb");
+        const auto load = engine::Catalog::OfClient().LoadAsset<engine::Template>("Models/Avatar/Female.glb");
         load->Wait();
-        app.StepUntil([&] { return load->Done(); });
+        app.RunUntil([&] { return load->Done(); });
         body.model = load->Result();
         body.staticId = AvatarDefine::AVATAR_STANDARD_FEMALE_ID;
         AvatarBoneIniData::GetIniBoneData(body.staticId, body.model->Root().Transform());
@@ -31,8 +32,8 @@ protected:
         Telvo::APPFramework::ServiceManager::ClearService();
     }
 
-    std::unique_ptr<Draft> MakeDraft() const {
-        return std::make_unique<Draft>(body, face.FaceNodeSet, Limits(controls));
+    std::unique_ptr<LookDraft> MakeDraft() const {
+        return std::make_unique<LookDraft>(body, face.FaceNodeSet, ShapeLimits(controls));
     }
     const ControlItem& ControlOf(ControlItem::ControlType type) const {
         return *controls.controlData.at(type).begin()->second;
@@ -46,18 +47,18 @@ protected:
     CustomizationAvatarControlData controls;
     CustomizationAvatarFaceNodeData face;
     Wardrobe::Body body;
-    std::unique_ptr<Draft> draft;
+    std::unique_ptr<LookDraft> draft;
 };
 
 TEST_F(LookTest, EverySliderShapesBothSidesAndReadsBackAsItWasPut) {
-    Mould& shape = draft->shape;
+    BodyShape& shape = draft->shape;
     EXPECT_EQ(shape.Write(), AtRest);
     for (const auto& [group, list] : controls.controlData) {
         for (const auto& [id, control] : list) {
             SCOPED_TRACE(id);
             for (const float share : {0.1f, 0.8f}) {
                 shape.Set(*control, share);
-                EXPECT_NEAR(shape.ShareOf(*control), share, 0.01f);
+                EXPECT_NEAR(shape.ValueOf(*control), share, 0.01f);
                 const std::string text = shape.Write();
                 EXPECT_EQ(BonesIn(text).Count(), control->mirror[0] == 1 ? 2 : 1) << text;
                 shape.Read(text);
@@ -70,7 +71,7 @@ TEST_F(LookTest, EverySliderShapesBothSidesAndReadsBackAsItWasPut) {
 }
 
 TEST_F(LookTest, FaceAndBodyAreResetEachByItself) {
-    Mould& shape = draft->shape;
+    BodyShape& shape = draft->shape;
     shape.Set(ControlOf(ControlItem::CONTROL_BODY), 1);
     const std::string onlyBody = shape.Write();
     EXPECT_GT(std::stof(onlyBody.substr(onlyBody.find('#') + 1)), 0.01f)
@@ -88,21 +89,21 @@ TEST_F(LookTest, FaceAndBodyAreResetEachByItself) {
 }
 
 TEST_F(LookTest, AGeneratedFaceStaysWithinTheControls) {
-    Mould& shape = draft->shape;
+    BodyShape& shape = draft->shape;
     const std::string bone = ControlOf(ControlItem::CONTROL_HEAD).controlName[0];
-    const Mould::FaceNodes nodes{{1, bone}};
+    const BodyShape::FaceNodes nodes{{1, bone}};
     LOM::Ivra::BonePointData points{{"elsewhere"}, {{{1, 1, 1}, {}, {}}}};
-    EXPECT_FALSE(shape.Knows(points, nodes));
+    EXPECT_FALSE(shape.CanApplyFace(points, nodes));
 
-    // Kilometres away, and inside out.
+    // Move the bone a kilometre away, and turn it inside out.
     points = {{bone}, {{{0, 1000, 0}, {}, {-5, -5, -5}}}};
-    ASSERT_TRUE(shape.Knows(points, nodes));
-    shape.TakeFace(points, nodes);
-    const Mould::Face kept = shape.WriteFace(nodes);
+    ASSERT_TRUE(shape.CanApplyFace(points, nodes));
+    shape.ApplyFace(points, nodes);
+    const BodyShape::Face kept = shape.WriteFace(nodes);
     EXPECT_LT(kept.m_faceNodeDatas[0][0].y, 0.05);
     EXPECT_GT(kept.m_faceNodeDatas[0][2].x, -0.6);
     const std::string text = shape.Write();
-    shape.TakeFace(kept, nodes);
+    shape.ApplyFace(kept, nodes);
     EXPECT_EQ(shape.Write(), text);
 }
 
@@ -113,24 +114,24 @@ TEST_F(LookTest, ASavedLookIsTheOneThatOpensNextTime) {
     EXPECT_FALSE(draft->PutOn(8)) << "there is none for women";
     EXPECT_TRUE(draft->PutOn(7));
     draft->colours["Wear_tee"] = {1, 0.5f, 0, 1};
-    EXPECT_TRUE(draft->ColourOn({"Trim", "Wear_tee"})) << "one that is dyed is enough";
+    EXPECT_TRUE(draft->ChosenColour({"Trim", "Wear_tee"})) << "one that is dyed is enough";
     draft->shape.Set(ControlOf(ControlItem::CONTROL_HEAD), 0.9f);
-    const Look saved = draft->Write();
+    const Look saved = draft->ToLook();
 
-    const std::unique_ptr<Draft> next = MakeDraft();
-    next->Read(saved);
-    EXPECT_TRUE(next->Wears(7));
+    const std::unique_ptr<LookDraft> next = MakeDraft();
+    next->SetLook(saved);
+    EXPECT_TRUE(next->IsWearing(7));
     EXPECT_EQ(ToHex(next->colours.at("Wear_tee")), "#FF8000");
-    EXPECT_EQ(next->Write(), saved);
-    // Older looks have it, and it would dye the soles of all other shoes.
+    EXPECT_EQ(next->ToLook(), saved);
+    // Older looks contain the colour "Trim". It must be ignored, or it would dye the soles of all shoes.
     draft->colours["Trim"] = {1, 0, 0, 1};
-    next->Read(draft->Write());
-    EXPECT_EQ(next->Write(), saved);
+    next->SetLook(draft->ToLook());
+    EXPECT_EQ(next->ToLook(), saved);
 
     items.Clear();
-    const std::unique_ptr<Draft> unlisted = MakeDraft();
-    unlisted->Read(saved);
-    EXPECT_EQ(unlisted->Write(), saved) << "what the list of items lacks is kept";
+    const std::unique_ptr<LookDraft> unlisted = MakeDraft();
+    unlisted->SetLook(saved);
+    EXPECT_EQ(unlisted->ToLook(), saved) << "what the list of items lacks is kept";
     items = before;
 }
 

@@ -1,4 +1,4 @@
-#include "session/Pages.h"
+#include "session/WebPages.h"
 
 #include "client/core/GlobalData.h"
 #include "client/core/session/NetworkManager.h"
@@ -14,7 +14,7 @@ class PagesTest : public engine::test::SceneTest {};
 
 TEST_F(PagesTest, WhoSignsOutLeavesNoPageAndNoCookies) {
     FakeBrowser browser;
-    engine::SceneObject::Create("Pages")->AddComponent<Pages>();
+    engine::SceneObject::Create("Pages")->AddComponent<WebPages>();
     engine::SceneObject* object = engine::SceneObject::Create("Window", nullptr, true);
     const engine::Ref<engine::Component> window = object->AddComponent<Telvo::Spheral::PanowebTopBar>();
     GlobalData::SendCoreEvent(Message::CoreEventType::EnterSpace);
@@ -25,7 +25,7 @@ TEST_F(PagesTest, WhoSignsOutLeavesNoPageAndNoCookies) {
 }
 
 TEST_F(PagesTest, APageStaysAfterALostLineButNotOnTheWayToAnotherSpace) {
-    engine::SceneObject::Create("Pages")->AddComponent<Pages>();
+    engine::SceneObject::Create("Pages")->AddComponent<WebPages>();
     engine::SceneObject* object = engine::SceneObject::Create("Window", nullptr, true);
     const engine::Ref<engine::Component> window = object->AddComponent<Telvo::Spheral::PanowebTopBar>();
     GlobalData::SendCoreEvent(Message::CoreEventType::EnterWorldSpaceSuccessed);

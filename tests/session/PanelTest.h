@@ -15,17 +15,17 @@ namespace Hotfix {
 using namespace Telvo::Zuzi::QEL;
 using engine::SceneObject;
 
-struct PlayedMicrophone : engine::MicrophoneDevice {
+struct FakeMicrophone : engine::MicrophoneDevice {
     std::string Name() const override { return "Microphone"; }
     bool Begin(int) override { return !isTaken; }
     void End() override {}
     void Read(double, std::vector<float>&) override {}
 
-    /// By another program.
+    /// Whether another program is using the microphone.
     bool isTaken = false;
 };
 
-/// Panels of the session module, with the shipped windows.
+/// Base class for tests of the panels in session/. Uses the shipped views.
 class PanelTest : public Rtc::VoiceTest {
 protected:
     struct Boot : UI::UiTest {
@@ -56,10 +56,10 @@ protected:
         VoiceTest::TearDown();
     }
 
-    /// Once it can be pressed.
+    /// Waits until the panel has this button and it's visible, and presses it.
     void Press(const char* panel, const std::string& button) {
         engine::ui::Button* found = nullptr;
-        ASSERT_TRUE(app.StepUntil([&] {
+        ASSERT_TRUE(app.RunUntil([&] {
             const auto view = UI::UIManager::Instance()->GetPanel(panel);
             const auto object = view ? view->Owner().Find(button) : nullptr;
             found = object && object->Active() ? object->GetComponent<engine::ui::Button>().Get() : nullptr;
@@ -68,11 +68,12 @@ protected:
         found->Press();
     }
 
-    /// Those that come within two seconds. The first one has to be loaded.
+    /// Returns the texts of all toasts that appear in the next two seconds. It takes so long because the
+    /// first toast has to be loaded.
     Lines Toasts() {
         Lines texts;
         const double end = app.clock.Time() + 2;
-        app.StepUntil([&] {
+        app.RunUntil([&] {
             for (const UI::Tips* toast : engine::Scenes::Get().FindAll<UI::Tips>()) {
                 if (m_seen.insert(toast->InstanceId()).second)
                     texts.push_back(toast->Owner().GetComponentBelow<engine::ui::Label>()->Text());

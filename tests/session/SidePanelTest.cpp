@@ -7,19 +7,19 @@
 #include "engine/device/Preferences.h"
 #include "session/Guide.h"
 #include "session/Menu.h"
-#include "session/OwnKey.h"
 #include "session/User.h"
+#include "session/UserPreferenceKey.h"
 #include "session/assistant/Assistant.h"
 #include "session/guests/ScreenChoices.h"
 #include "session/social/SocialPanel.h"
 #include "session/social/Talks.h"
-#include "tests/session/PlayedAnswers.h"
+#include "tests/session/FakeAnswers.h"
 
 namespace Hotfix {
 
 using engine::Scenes;
 
-/// All that opens in a space, each over each other.
+/// Fixture with the panels that can be opened in a space. Tests open them in pairs, one over the other.
 class SidePanelTest : public PanelTest, public testing::WithParamInterface<const char*> {
 protected:
     SidePanelTest() : PanelTest(GetParam()) {
@@ -27,7 +27,7 @@ protected:
         know.operator()<Face, FriendPage, FriendsPage, MessageColumn, MessageLine, PersonRow, ScreenChoices,
                         SettingsPart, SocialPanel, TalkPage, TalkRow, TalksPage>();
         Telvo::APPFramework::ServiceManager::RegisterServiceByAssembly(
-            Telvo::APPFramework::Assembly::Of<PlayedFetcher>("Telvo.Zuzi.QEL.AIChat"));
+            Telvo::APPFramework::Assembly::Of<FakeChatFetcher>("Telvo.Zuzi.QEL.AIChat"));
         Telvo::APPFramework::ServiceManager::RegisterServiceByAssembly(
             Telvo::APPFramework::FrameworkServices());
         SceneObject::Create("Logic")->AddComponent<MetaEntrance::MetaLogic>();
@@ -38,10 +38,10 @@ protected:
         boot->AddComponent<Talks>();
         boot->AddComponent<Assistant>();
         BeginnerGuide::RegisterGuideTypes();
-        engine::Preferences::Get().SetInt(OwnKey("guide_seen"), 1);
+        engine::Preferences::Get().SetInt(UserPreferenceKey("guide_seen"), 1);
         Views().OpenPanel("UI/TheatreBar.prefab");
         app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
-        EXPECT_TRUE(app.StepUntil([] {
+        EXPECT_TRUE(app.RunUntil([] {
             return Views().GetPanel("UI/TheatreBar.prefab") && Views().GetPanel("UI/StatusBar.prefab");
         }));
     }
@@ -60,13 +60,13 @@ protected:
                     [] { Scenes::Get().FindFirst<SettingsPart>()->Owner().Destroy(); },
                     [] { return bool(Scenes::Get().FindFirst<SettingsPart>()); }};
     const View guide{
-        "the guide", [] { Model<Guide>().Open(); }, [] { Model<Guide>().Close(); },
+        "the guide", [] { UserPart<Guide>().Open(); }, [] { UserPart<Guide>().Close(); },
         [] {
             return Scenes::Get().Find("BeginnerGuideMobile") || Scenes::Get().Find("BeginnerGuidePC") ||
                    Scenes::Get().Find("BeginnerGuideVR");
         }};
-    const View assistant{"the assistant", [] { Model<Assistant>().Open(); },
-                         [] { Model<Assistant>().Close(); },
+    const View assistant{"the assistant", [] { UserPart<Assistant>().Open(); },
+                         [] { UserPart<Assistant>().Close(); },
                          [] {
                              const auto panel = Views().GetPanel("UI/AssistantPanel.prefab");
                              return panel && panel->Owner().Active();
@@ -80,15 +80,16 @@ protected:
 TEST_P(SidePanelTest, WhatOpensIsSeenAndCoversNothing) {
     const std::string profile = GetParam();
     std::vector<const View*> views{&menu, &assistant, &talks, &choices};
-    // A phone's guide has the screen for itself.
+    // On a phone, the guide fills the screen and closes the other panels. The end of this test checks that.
     if (profile != "phone") views.push_back(&guide);
-    // On a screen these two lie elsewhere.
+    // On a phone or desktop, the menu has its own place on the screen, and so has the desktop's guide. Each
+    // of them can be open together with another panel.
     const auto liesAside = [&](const View* view) {
         return profile != "headset" && (view == &menu || view == &guide);
     };
     const auto open = [&](const View* view) {
         view->open();
-        EXPECT_TRUE(app.StepUntil(view->isOpen));
+        EXPECT_TRUE(app.RunUntil(view->isOpen));
         Run(0.2);
     };
     for (const View* first : views) {
@@ -117,7 +118,7 @@ TEST_P(SidePanelTest, WhatIsOpenStaysAfterALostLineButNotInAnotherSpace) {
     SceneObject& bar = Views().GetPanel("UI/TheatreBar.prefab")->Owner();
     const auto arrive = [&](uint64_t space) {
         Enter(1, space);
-        // It goes first.
+        // The bar closes before the client announces the new space.
         Views().Close(&bar);
         Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
         Views().Open(&bar);
@@ -126,7 +127,7 @@ TEST_P(SidePanelTest, WhatIsOpenStaysAfterALostLineButNotInAnotherSpace) {
     arrive(2);
     for (const View* view : {&menu, &choices}) {
         view->open();
-        ASSERT_TRUE(app.StepUntil(view->isOpen));
+        ASSERT_TRUE(app.RunUntil(view->isOpen));
         Run(0.2);
         arrive(2);
         EXPECT_TRUE(view->isOpen()) << view->name;

@@ -19,7 +19,7 @@
 #include "session/social/SocialPanel.h"
 #include "session/talk/Calls.h"
 #include "session/talk/VoiceBar.h"
-#include "tests/session/PlayedAnswers.h"
+#include "tests/session/FakeAnswers.h"
 
 namespace Hotfix {
 
@@ -28,7 +28,8 @@ using testing::Contains;
 using testing::HasSubstr;
 using testing::Not;
 
-/// Two users of one running client, one after the other. Whatever belongs to the first has "secret" in it.
+/// Two users sign in to the same running client, one after the other. All data of the first user contains
+/// "secret".
 class SignOutTest : public PanelTest {
 protected:
     SignOutTest() : PanelTest("desktop") {
@@ -39,7 +40,7 @@ protected:
         ServiceManager::RegisterServiceByAssembly(RestApi::BackendServices());
         ServiceManager::RegisterServiceByAssembly(Telvo::APPFramework::FrameworkServices());
         ServiceManager::RegisterServiceByAssembly(
-            Telvo::APPFramework::Assembly::Of<PlayedFetcher>("Telvo.Zuzi.QEL.AIChat"));
+            Telvo::APPFramework::Assembly::Of<FakeChatFetcher>("Telvo.Zuzi.QEL.AIChat"));
         friends->Init();
         messages->Init();
         SceneObject::Create("Logic")->AddComponent<MetaEntrance::MetaLogic>();
@@ -54,7 +55,7 @@ protected:
 
     void SignIn(const std::string& account, uint64_t role) {
         MetaCore::GlobalData::Instance().vr_account_id = account;
-        // The guide has been seen.
+        // Mark the guide as seen, so that it doesn't open.
         engine::Preferences::Get().SetInt("guide_seen_" + account, 1);
         session->Login(account, "token", false, "");
         Tell(MetaCore::Message::CoreEventType::LoginSuccessed);
@@ -72,18 +73,18 @@ protected:
     }
     SocialPanel& OpenTalk() {
         SocialPanel::OpenTalk(9, "Wu");
-        EXPECT_TRUE(app.StepUntil([] { return bool(SocialPanel::Find()); }));
+        EXPECT_TRUE(app.RunUntil([] { return bool(SocialPanel::Find()); }));
         Run(0.5);
         return *SocialPanel::Find();
     }
     SceneObject& OpenAssistant() {
-        Model<Assistant>().Open();
-        EXPECT_TRUE(app.StepUntil(
+        UserPart<Assistant>().Open();
+        EXPECT_TRUE(app.RunUntil(
             [] { return bool(UI::UIManager::Instance()->GetPanel("UI/AssistantPanel.prefab")); }));
         Run(0.5);
-        return SidePanel::Find()->Owner();
+        return SidePanel::FindOpen()->Owner();
     }
-    /// All that stands anywhere, seen or not.
+    /// Returns all texts in the scene, visible or not.
     static Lines Texts() {
         Lines texts;
         for (const auto* text : engine::Scenes::Get().FindAll<engine::ui::TextGraphic>(true))
@@ -115,33 +116,33 @@ TEST_F(SignOutTest, WhoSignsInNextFindsNothingOfTheFirst) {
     SignIn("Ann", 5);
     SocialPanel& panel = OpenTalk();
     SetTextIn(*panel.talk->field, "secret draft");
-    app.Step(0.01);
+    app.RunFrame(0.01);
     panel.Back();
     panel.friendsTab->SetIsOn(true);
     SetTextIn(*panel.friends->wanted, "secret search");
-    app.Step(0.01);
+    app.RunFrame(0.01);
     SceneObject& card = OpenAssistant();
-    Model<Assistant>().Ask("A secret?");
+    UserPart<Assistant>().Ask("A secret?");
     SetTextIn(*card.Find("Row/Field"), "secret question");
-    Model<Assistant>().HearHerName(true);
+    UserPart<Assistant>().EnableWakeWord(true);
     for (int i = 0; i < 5; ++i) UI::Utils::ShowTips("secret " + engine::ToText(i));
-    ASSERT_TRUE(app.StepUntil([] { return bool(engine::Scenes::Get().FindFirst<UI::Tips>()); }));
+    ASSERT_TRUE(app.RunUntil([] { return bool(engine::Scenes::Get().FindFirst<UI::Tips>()); }));
     EXPECT_THAT(Texts(), secrets);
-    Model<Guide>().Open();
+    UserPart<Guide>().Open();
 
     MetaEntrance::Login::OnLogout();
-    // These were under way.
+    // These responses arrive only after the sign-out.
     library.Answer("world_get_friend_list", 0, FriendList());
     library.Answer("world_get_c2c_record_list", 0, TalkList());
     library.AnswerAll(0);
     for (int i = 0; i < 60; ++i) {
-        app.Step(0.05);
+        app.RunFrame(0.05);
         EXPECT_THAT(Texts(), Not(secrets));
     }
     EXPECT_FALSE(UI::UIManager::Instance()->GetPanel("UI/StatusBar.prefab"));
 
     SignIn("Bo", 6);
-    EXPECT_FALSE(Assistant::HearsHerName());
+    EXPECT_FALSE(Assistant::IsWakeWordEnabled());
     OpenAssistant();
     EXPECT_THAT(Texts(), Not(secrets));
     SocialPanel& own = OpenTalk();
@@ -153,14 +154,14 @@ TEST_F(SignOutTest, WhoSignsInNextFindsNothingOfTheFirst) {
     own.friendsTab->SetIsOn(true);
     Run(0.5);
     EXPECT_THAT(Texts(), Not(secrets));
-    EXPECT_EQ(Model<Talks>().Unread(), 0);
+    EXPECT_EQ(UserPart<Talks>().UnreadCount(), 0);
 }
 
 TEST_F(SignOutTest, WhoeverCallsMeanwhileIsRefused) {
     SignIn("Ann", 5);
     library.Event("world_set_phone_event_callback", 0,
                   Read<Rtc::Proto::SCMsgPhoneCallUpd>("msgSrcObjID{nID:9}"));
-    EXPECT_EQ(Model<Calls>().CurrentState(), Calls::State::Ringing);
+    EXPECT_EQ(UserPart<Calls>().CurrentState(), Calls::State::Ringing);
     TakeCalls();
     MetaEntrance::Login::OnLogout();
     EXPECT_THAT(TakeCalls(), Contains("world_phone_answer 9 0 2"));

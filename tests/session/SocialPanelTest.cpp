@@ -21,14 +21,15 @@ using engine::RectangleTransform;
 using testing::Contains;
 using testing::ElementsAre;
 
-/// The panel with talks and friends. The world keeps silent: what was said is put into the talk.
+/// The panel with conversations and friends. The server sends no messages: tests add them to the
+/// conversation.
 class SocialPanelTest : public PanelTest {
 protected:
     explicit SocialPanelTest(const std::string& profile = "desktop") : PanelTest(profile) {
         const auto know = []<typename... T>() { (engine::ComponentType::Register<T>(), ...); };
         know.operator()<Face, FriendPage, FriendsPage, MessageColumn, MessageLine, PersonRow, SocialButton,
                         SocialPanel, TalkPage, TalkRow, TalksPage>();
-        // Portraits are asked for there.
+        // The panel requests portraits from the back end.
         Telvo::APPFramework::ServiceManager::RegisterServiceByAssembly(RestApi::BackendServices());
         friends->Init();
         boot->AddComponent<Contacts>();
@@ -47,12 +48,12 @@ protected:
 
     SocialPanel& OpenTalk() {
         SocialPanel::OpenTalk(9, "Wu");
-        EXPECT_TRUE(app.StepUntil([] { return bool(SocialPanel::Find()); }));
+        EXPECT_TRUE(app.RunUntil([] { return bool(SocialPanel::Find()); }));
         return *SocialPanel::Find();
     }
     static void Say(Conversation& talk, uint64_t time) {
-        talk.Add(
-            std::make_shared<Line>(Line{.id = time, .time = time, .from = 9, .text = engine::ToText(time)}));
+        talk.Add(std::make_shared<ChatLine>(
+            ChatLine{.id = time, .time = time, .from = 9, .text = engine::ToText(time)}));
     }
 
     std::shared_ptr<World::Protocol::IFriendService> friends =
@@ -136,14 +137,14 @@ TEST_F(SocialPanelTest, TheFieldHoldsOneMessageAndReturnSendsIt) {
     SocialPanel& panel = OpenTalk();
     const auto field = panel.talk->field->GetComponent<engine::ui::InputField>();
     std::string letters;
-    for (size_t i = 0; i < Conversation::Longest + 20; ++i) letters += "字";
+    for (size_t i = 0; i < Conversation::LongestMessage + 20; ++i) letters += "字";
     field->SetText(letters);
-    app.Step(0.01);
-    EXPECT_EQ(engine::ToCodePoints(field->Text()).size(), Conversation::Longest);
+    app.RunFrame(0.01);
+    EXPECT_EQ(engine::ToCodePoints(field->Text()).size(), Conversation::LongestMessage);
     const std::string full = field->Text();
     field->MoveCaret(1);
     field->ProcessKey({.character = U'X'});
-    app.Step(0.01);
+    app.RunFrame(0.01);
     EXPECT_EQ(field->Text(), full) << "the end stays";
     EXPECT_EQ(field->CaretIndex(), 1);
     field->SetText(" <b>hi</b> ");
@@ -163,25 +164,25 @@ protected:
 TEST_F(HeadsetSocialPanelTest, AMessageThatIsTooLongLosesOnlyItsEnd) {
     const auto field = OpenTalk().talk->field->GetComponent<Telvo::VR::IME::VrInputField>();
     field->ActivateInputField();
-    for (size_t letters : {Conversation::Longest + 1, size_t(1)}) {
+    for (size_t letters : {Conversation::LongestMessage + 1, size_t(1)}) {
         while (letters-- > 0) field->ProcessEvent({.character = U'字'});
-        app.Step(0.01);
+        app.RunFrame(0.01);
     }
-    EXPECT_EQ(engine::ToCodePoints(field->TextValue()).size(), Conversation::Longest);
-    // The keyboard hands over what waits for a word, and lets go of the field.
+    EXPECT_EQ(engine::ToCodePoints(field->TextValue()).size(), Conversation::LongestMessage);
+    // When the keyboard closes, it adds the letters of an unfinished word to the text field.
     field->ProcessEvent({.character = U'字'});
     field->DeactivateInputField();
-    app.Step(0.01);
-    EXPECT_EQ(engine::ToCodePoints(field->TextValue()).size(), Conversation::Longest);
+    app.RunFrame(0.01);
+    EXPECT_EQ(engine::ToCodePoints(field->TextValue()).size(), Conversation::LongestMessage);
 }
 
 TEST_F(HeadsetSocialPanelTest, LettersThatWaitForAWordStayInTheirTalk) {
     engine::Settings::Get().libraries = BUILD_FOLDER "/bin";
-    ASSERT_TRUE(app.StepUntil([] { return Telvo::VR::IME::InputMethod::IsReady(); }));
+    ASSERT_TRUE(app.RunUntil([] { return Telvo::VR::IME::InputMethod::IsReady(); }));
     SocialPanel& panel = OpenTalk();
     const auto type = [&](char32_t letter) {
         panel.talk->field->GetComponent<Telvo::VR::IME::VrInputField>()->ActivateInputField();
-        app.Step(0.01);
+        app.RunFrame(0.01);
         Telvo::VR::IME::Keyboard::VRKeyboard::Instance->ProcessKeyDown(engine::ui::KeyCode::None, letter, 0);
     };
     const auto draft = [&](uint64_t role) {
@@ -195,17 +196,17 @@ TEST_F(HeadsetSocialPanelTest, LettersThatWaitForAWordStayInTheirTalk) {
     EXPECT_EQ(draft(9), "n");
     EXPECT_EQ(draft(10), "i");
     type(U'k');
-    FinishWord(*panel.person->note);
+    CommitComposition(*panel.person->note);
     EXPECT_EQ(TextIn(*panel.talk->field), "i") << "k waits for another field";
     panel.talk->Send();
-    app.Step(0.01);
+    app.RunFrame(0.01);
     EXPECT_EQ(TextIn(*panel.talk->field), "");
     EXPECT_TRUE(Telvo::VR::IME::Keyboard::VRKeyboard::Instance->IsActive()) << "whoever writes goes on";
 
     panel.ShowTalk({0, "square"}, "");
     type(U'b');
     MetaCore::NetworkManager::Instance()->unForbidTime = 60;
-    app.Step(0.01);
+    app.RunFrame(0.01);
     MetaCore::NetworkManager::Instance()->unForbidTime = 0;
     EXPECT_FALSE(panel.talk->field->Active());
     EXPECT_EQ(TextIn(*panel.talk->field), "b");
@@ -232,7 +233,7 @@ TEST_F(SocialPanelTest, ARequestIsSeenFromOutsideAndAnsweredInTheList) {
     const auto social = button->AddComponent<SocialButton>();
     social->ExtralDatas.push_back({&dot->Transform(), "redDot"});
     button->SetActive(true);
-    app.Step(0.01);
+    app.RunFrame(0.01);
     EXPECT_FALSE(dot->Active());
     library.Event("world_set_friend_event_callback", 2,
                   Read<QELBase::Proto::SCMsgFriendApplyListRes>(
@@ -242,7 +243,7 @@ TEST_F(SocialPanelTest, ARequestIsSeenFromOutsideAndAnsweredInTheList) {
     engine::ui::PointerData click;
     social->OnPointerClick(click);
     PersonRow* row = nullptr;
-    ASSERT_TRUE(app.StepUntil([&] {
+    ASSERT_TRUE(app.RunUntil([&] {
         const auto panel = SocialPanel::Find();
         const auto rows =
             panel ? panel->friends->Owner().GetComponentsBelow<PersonRow>() : std::vector<PersonRow*>();
@@ -318,21 +319,22 @@ TEST_F(SocialPanelTest, ASearchThatFailedBeginsAnewWithTheNextNews) {
 TEST_F(SocialPanelTest, AVoiceMessageEndsWithItsTalkAndWhenACallBegins) {
     SocialPanel& panel = OpenTalk();
     const auto play = [&] {
-        panel.talk->column->onTapped.Raise(std::make_shared<Line>(Line{.voice = "http://127.0.0.1:9/a.wav"}));
-        EXPECT_TRUE(panel.talk->column->Heard());
+        panel.talk->column->onTapped.Raise(
+            std::make_shared<ChatLine>(ChatLine{.voice = "http://127.0.0.1:9/a.wav"}));
+        EXPECT_TRUE(panel.talk->column->PlayingLine());
     };
     play();
-    // The card of somebody else leads there.
+    // The user opens the conversation with another player, from that player's card.
     panel.ShowTalk({10, ""}, "Li");
-    EXPECT_FALSE(panel.talk->column->Heard()) << "it would begin there, with nothing to stop it";
+    EXPECT_FALSE(panel.talk->column->PlayingLine()) << "it would begin there, with nothing to stop it";
     play();
     voice->phoneInfo = {"Call", "C"};
-    Answered("Accept");
+    AnswerCall("Accept");
     panel.talk->OnFrame();
-    EXPECT_FALSE(panel.talk->column->Heard()) << "who is called would hear it, too";
+    EXPECT_FALSE(panel.talk->column->PlayingLine()) << "who is called would hear it, too";
     play();
     panel.talk->OnFrame();
-    EXPECT_TRUE(panel.talk->column->Heard()) << "the user wants to hear it now";
+    EXPECT_TRUE(panel.talk->column->PlayingLine()) << "the user wants to hear it now";
 }
 
 TEST_F(SocialPanelTest, WhatIsSpokenWhenACallBeginsOrAnotherTalkOpensIsNotSent) {
@@ -345,13 +347,13 @@ TEST_F(SocialPanelTest, WhatIsSpokenWhenACallBeginsOrAnotherTalkOpensIsNotSent) 
     for (const std::string meanwhile : {"", "another talk", "call"}) {
         button->onDown.Raise(finger);
         for (int i = 0; i < 40; ++i) {
-            engine::Microphone::Step(0.05);
-            app.Step(0.05);
+            engine::Microphone::Update(0.05);
+            app.RunFrame(0.05);
         }
         if (meanwhile == "another talk") panel.ShowTalk({10, ""}, "Li");
         voice->phoneInfo = {"Call", "C"};
-        if (meanwhile == "call") Answered("Accept");
-        app.Step(0.05);
+        if (meanwhile == "call") AnswerCall("Accept");
+        app.RunFrame(0.05);
         TakeCalls();
         button->onUp.Raise(finger);
         EXPECT_EQ(TakeCalls().size(), meanwhile.empty() ? 1u : 0u) << meanwhile;
@@ -376,10 +378,10 @@ TEST(Wording, TimesAreToldAsShortAsTheyCanBe) {
                  {2 * Day, "2/29", "2/29 14:05"},
                  {62 * Day, "2023/12/31", "2023/12/31 14:05"}};
     for (const auto& [ago, shortly, exactly] : cases) {
-        EXPECT_EQ(TellTime(Now - ago, Now), shortly);
-        EXPECT_EQ(TellTime(Now - ago, Now, true), exactly);
+        EXPECT_EQ(FormatMessageTime(Now - ago, Now), shortly);
+        EXPECT_EQ(FormatMessageTime(Now - ago, Now, true), exactly);
     }
-    EXPECT_EQ(TellTime(Now + Minute, Now), "talk_just_now") << "clocks differ";
+    EXPECT_EQ(FormatMessageTime(Now + Minute, Now), "talk_just_now") << "clocks differ";
 }
 
 }  // namespace Hotfix

@@ -4,10 +4,10 @@
 #include "client/core/Localization.h"
 #include "client/core/SpaceConfig.h"
 #include "client/protocol/world_biz_object.pb.h"
-#include "client/world/Translation.h"
+#include "client/world/Conversion.h"
 #include "client/world/protocol/IFriendService.h"
 #include "client/world/protocol/IMessageService.h"
-#include "session/social/Plain.h"
+#include "session/social/PlainText.h"
 #include "session/social/Talks.h"
 #include "tests/session/PanelTest.h"
 
@@ -19,7 +19,8 @@ using testing::Pair;
 namespace Proto = QELBase::Proto;
 using Event = MetaCore::Message::CoreEventType;
 
-/// The own role is 5 and knows Wu, who is 9. The world keeps what was said between them.
+/// The local player's id is 5. The friend Wu has the id 9. `said` contains their messages, as the server has
+/// them.
 class SocialTest : public PanelTest {
 protected:
     SocialTest() {
@@ -33,7 +34,7 @@ protected:
         ChooseRole();
         Enter(1, 2);
         Tell(Event::EnterWorldSpaceSuccessed);
-        Serve();
+        AnswerHistoryRequests();
         library.AnswerAll(0);
         TakeCalls();
     }
@@ -43,7 +44,7 @@ protected:
         PanelTest::TearDown();
     }
 
-    // --- The world
+    // --- The server
 
     static Proto::ChatMessage Message(uint64_t id, uint64_t time, bool isOwn, const std::string& text) {
         return Read<Proto::ChatMessage>(engine::Format(
@@ -51,8 +52,8 @@ protected:
             "fromRoleID:{2} fromRoleName:'{3}' toUserRoleID:{4} toUserRoleName:'{5}' simpleText:'{6}'",
             id, time, isOwn ? 5 : 9, isOwn ? "Me" : "Wu", isOwn ? 9 : 5, isOwn ? "Wu" : "Me", text));
     }
-    /// It's said, and not told.
-    void Keep(bool isOwn, const std::string& text, uint64_t pause = 10) {
+    /// Adds a message to the server's history, but doesn't send it to the client.
+    void AddToHistory(bool isOwn, const std::string& text, uint64_t pause = 10) {
         said.push_back(Message(said.size() + 1, library.timestamp += pause, isOwn, text));
     }
     void Push(size_t index) {
@@ -60,12 +61,13 @@ protected:
         *push.add_messages() = said[index];
         library.Event("world_set_message_event_callback", 1, push);
     }
-    void Hear(const std::string& text) {
-        Keep(false, text);
+    void Receive(const std::string& text) {
+        AddToHistory(false, text);
         Push(said.size() - 1);
     }
-    /// Answers what is asked for of the history, until nothing more is.
-    void Serve() {
+    /// Answers requests for the message history until there are no more. Keeps all other requests for
+    /// Asked().
+    void AnswerHistoryRequests() {
         for (Lines calls = TakeCalls(); !calls.empty(); calls = TakeCalls()) {
             for (const std::string& call : calls) {
                 std::istringstream words(call);
@@ -86,7 +88,7 @@ protected:
         }
     }
     Lines Asked() {
-        Serve();
+        AnswerHistoryRequests();
         return std::exchange(m_others, {});
     }
     void Answer(int32_t status, const std::string& fields = "") {
@@ -98,10 +100,12 @@ protected:
 
     std::shared_ptr<Conversation> OpenTalk() {
         const auto talk = talks->Open({9, ""});
-        Serve();
+        AnswerHistoryRequests();
         return talk;
     }
-    /// Each line's text, and how it goes when it isn't said.
+    /// Returns the text of each message, followed by its state: "!" if it's being sent, "!!" if that has
+    /// failed, "!!!" if the server has refused it, "!!!!" if the user is banned. A "?" means that it has no
+    /// id yet.
     static Lines Texts(const Conversation& talk) {
         Lines texts;
         for (const auto& line : talk.GetLines())
@@ -122,18 +126,18 @@ private:
 };
 
 TEST_F(SocialTest, WhatOneSendsStaysTheSameLineUntilTheWorldTellsIt) {
-    Keep(false, "one");
+    AddToHistory(false, "one");
     const auto talk = OpenTalk();
     talk->Send(" two\nlines ");
     talk->Send("two lines");
     talk->Send(" \n\u3000 ");
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "two lines!?", "two lines!?"));
     const auto first = talk->GetLines()[1];
-    Keep(true, "two lines");
-    // Somebody was faster than the answer.
-    Hear("three");
+    AddToHistory(true, "two lines");
+    // A message from the friend arrives before the server has responded to the first message "two lines".
+    Receive("three");
     Answer(0);
-    Serve();
+    AnswerHistoryRequests();
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "two lines", "two lines!?", "three"));
     EXPECT_EQ(talk->GetLines()[1], first);
 
@@ -142,80 +146,81 @@ TEST_F(SocialTest, WhatOneSendsStaysTheSameLineUntilTheWorldTellsIt) {
 }
 
 TEST_F(SocialTest, PagesFollowEachOtherWithoutGapsAndDoubles) {
-    // Several have the same time.
-    for (int i = 0; i < 500; ++i) Keep(i % 3 == 0, engine::ToText(i), i % 4 == 0 ? 1 : 0);
+    // Some messages have the same time.
+    for (int i = 0; i < 500; ++i) AddToHistory(i % 3 == 0, engine::ToText(i), i % 4 == 0 ? 1 : 0);
     const auto talk = OpenTalk();
     const auto isRun = [&] {
         const auto& lines = talk->GetLines();
         for (size_t i = 1; i < lines.size(); ++i)
             if (lines[i]->id != lines[i - 1]->id + 1) return false;
-        return lines.size() <= Conversation::Most;
+        return lines.size() <= Conversation::MaxLines;
     };
     const auto scroll = [&](void (Conversation::*load)()) {
         for (int i = 0; i < 20; ++i) {
             ((*talk).*load)();
-            Serve();
+            AnswerHistoryRequests();
             EXPECT_TRUE(isRun());
-            // Whoever reads further up gets there later.
-            if (i % 5 == 0) Hear("new");
+            // If the user is reading older messages, new ones are loaded only when the user scrolls down to
+            // them.
+            if (i % 5 == 0) Receive("new");
         }
     };
-    EXPECT_EQ(talk->GetLines().size(), Conversation::Page);
+    EXPECT_EQ(talk->GetLines().size(), Conversation::PageSize);
     scroll(&Conversation::LoadOlder);
     EXPECT_EQ(talk->GetLines().front()->text, "0");
-    EXPECT_FALSE(talk->EndsNow());
+    EXPECT_FALSE(talk->IsAtNewest());
     scroll(&Conversation::LoadNewer);
-    EXPECT_TRUE(talk->EndsNow());
+    EXPECT_TRUE(talk->IsAtNewest());
     EXPECT_EQ(talk->GetLines().back()->id, said.back().id());
 
-    // Who writes is at the end again.
+    // Sending a message takes the user back to the newest messages.
     scroll(&Conversation::LoadOlder);
     talk->Send("mine");
     talk->draft = "half";
-    Serve();
-    EXPECT_TRUE(talk->EndsNow());
+    AnswerHistoryRequests();
+    EXPECT_TRUE(talk->IsAtNewest());
     EXPECT_EQ(talk->GetLines().back()->text, "mine");
     Answer(3);
 }
 
 TEST_F(SocialTest, ABrokenLineLosesNothing) {
-    Keep(false, "one");
+    AddToHistory(false, "one");
     auto talk = OpenTalk();
     talk->MarkRead();
     talk->Send("arrives");
     talk->Send("fails");
     Answer(3);
     Answer(3);
-    Keep(true, "arrives");
-    Keep(false, "missed");
+    AddToHistory(true, "arrives");
+    AddToHistory(false, "missed");
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives!!?", "fails!!?"));
-    // It waits for the user, whatever they look at meanwhile.
+    // The failed message stays, even if the user opens another conversation.
     talk = nullptr;
     talks->Open({8, ""});
     Asked();
     Tell(Event::ReconnectSussess);
-    // It may be told once more, and something new before all else.
-    Hear("new");
+    // The server may send a message twice, and a new message before the missed ones.
+    Receive("new");
     EXPECT_THAT(Asked(), testing::IsSupersetOf({"world_pull_c2c_offline_message"}));
     Push(2);
     talk = OpenTalk();
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives", "fails!!?", "missed", "new"));
     talk->SendAgain(talk->GetLines()[2]);
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives", "missed", "new", "fails!?"));
-    Keep(true, "fails");
+    AddToHistory(true, "fails");
     Answer(0);
-    Serve();
+    AnswerHistoryRequests();
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives", "missed", "new", "fails"));
 
-    // More than a page was missed: the rest comes by scrolling.
-    for (int i = 0; i < 100; ++i) Keep(false, engine::ToText(i));
+    // If the user has missed more than a page of messages, scrolling loads the rest.
+    for (int i = 0; i < 100; ++i) AddToHistory(false, engine::ToText(i));
     Tell(Event::ReconnectSussess);
-    Hear("last");
-    Serve();
-    EXPECT_EQ(talk->GetLines().size(), Conversation::Page);
+    Receive("last");
+    AnswerHistoryRequests();
+    EXPECT_EQ(talk->GetLines().size(), Conversation::PageSize);
     for (int i = 0; i < 3; ++i) {
         talk->LoadOlder();
-        Serve();
+        AnswerHistoryRequests();
     }
     EXPECT_EQ(talk->GetLines().size(), said.size());
 }
@@ -225,7 +230,7 @@ TEST_F(SocialTest, ABrokenLineLeavesNoOldLineBesideAChannel) {
         Tell(Event::ReconnectSussess);
         library.Answer("world_get_channel_list", 0,
                        Read<Proto::SCMsgPullChannelListRes>("channels{channelID:'world' name:'World'}"));
-        Keep(false, last);
+        AddToHistory(false, last);
         said.back().set_type(Proto::EnumMessageType_Channel);
         said.back().set_tochannelid("world");
         Proto::SCMsgPushChatMessageUpd newest;
@@ -241,45 +246,45 @@ TEST_F(SocialTest, AVoiceMessageThatHasArrivedDoesntWaitToBeSentAgain) {
         talk->SendVoice(std::vector<int16_t>(samples, 1000));
         library.Answer("world_send_c2c_voice_message", 3, Proto::BizObject::QELSendChatMessageRes());
     }
-    Keep(true, "http://world/voices/a.wav");
+    AddToHistory(true, "http://world/voices/a.wav");
     said.back().set_contenttype(Proto::EnumMessageContentType_Voice);
     said.back().set_richtext("4");
     Tell(Event::ReconnectSussess);
-    Serve();
-    std::map<float, Line::State> states;
+    AnswerHistoryRequests();
+    std::map<float, ChatLine::State> states;
     for (const auto& line : talk->GetLines()) states[line->seconds] = line->state;
     EXPECT_EQ(talk->GetLines().size(), 3);
-    EXPECT_THAT(states, ElementsAre(Pair(1.875f, Line::State::Failed), Pair(3.75f, Line::State::Failed),
-                                    Pair(4, Line::State::Said)))
+    EXPECT_THAT(states, ElementsAre(Pair(1.875f, ChatLine::State::Failed),
+                                    Pair(3.75f, ChatLine::State::Failed), Pair(4, ChatLine::State::Sent)))
         << "of two that are as long, the later one";
 }
 
 TEST_F(SocialTest, NewsAreToldOnceAndCountedUntilTheyAreRead) {
     for (int i = 0; i < 100; ++i) {
-        Hear("<color=#FF0000>hello</color> {0}");
-        if (i % 10 == 0) app.Step(0.05);
+        Receive("<color=#FF0000>hello</color> {0}");
+        if (i % 10 == 0) app.RunFrame(0.05);
     }
     EXPECT_THAT(Toasts(), ElementsAre("Wu:<color=#FF0000>hello</color> {0}"));
     Run(3);
-    // After a broken line, what is unread comes once more.
+    // After a reconnect, the server sends unread messages again.
     Push(99);
     EXPECT_THAT(Toasts(), IsEmpty());
-    EXPECT_EQ(talks->Unread(), 100);
+    EXPECT_EQ(talks->UnreadCount(), 100);
     ASSERT_EQ(talks->List().size(), 1u);
     EXPECT_EQ(talks->List()[0]->name, "Wu");
 
     const auto talk = OpenTalk();
-    talks->SetSeen(talk->partner);
+    talks->SetVisibleTalk(talk->partner);
     const std::string mark =
         "world_mark_c2c_message_as_read_by_timestamp 9 " + engine::ToText(said.back().timestamp());
     Asked();
     talk->MarkRead();
     talk->MarkRead();
     EXPECT_THAT(Asked(), ElementsAre(mark));
-    EXPECT_EQ(talks->Unread(), 0);
-    Hear("seen");
+    EXPECT_EQ(talks->UnreadCount(), 0);
+    Receive("seen");
     EXPECT_THAT(Toasts(), IsEmpty());
-    // Nobody knows whether a mark has arrived.
+    // The request to mark messages as read may have been lost, so the client repeats it after a reconnect.
     Tell(Event::ReconnectSussess);
     EXPECT_THAT(Asked(), testing::Contains(mark));
 }
@@ -287,7 +292,7 @@ TEST_F(SocialTest, NewsAreToldOnceAndCountedUntilTheyAreRead) {
 TEST_F(SocialTest, ALostSessionTakesNothingFromTheUser) {
     library.Event("world_set_friend_event_callback", 3,
                   Read<Proto::SCMsgFriendListRes>("msgList{arrFriends{nRoleID:9 strUserName:'Wu'}}"));
-    Keep(false, "one");
+    AddToHistory(false, "one");
     auto talk = OpenTalk();
     talk->Send("fails");
     Answer(3);
@@ -296,9 +301,9 @@ TEST_F(SocialTest, ALostSessionTakesNothingFromTheUser) {
     Tell(Event::Disconnected);
     EXPECT_TRUE(contacts->FindFriend(9));
     World::AccountLeft.Raise();
-    contacts->SetOpenness(Contacts::Openness::Nobody);
+    contacts->SetFriendPolicy(Contacts::FriendPolicy::Nobody);
     Asked();
-    // The line breaks once more on the way back.
+    // The connection breaks again while the client is signing in.
     for (const char* event : {Event::LoginSuccessed, Event::Reconnecting, Event::Disconnected,
                               Event::LoginSuccessed, Event::EnterWorldSpaceSuccessed})
         Tell(event);
@@ -308,16 +313,17 @@ TEST_F(SocialTest, ALostSessionTakesNothingFromTheUser) {
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "fails!!?"));
     EXPECT_EQ(talk->draft, "half");
 
-    // During the next loss another device may choose anew.
+    // The client has sent the setting for friend requests. During the next interruption, the user may change
+    // it on another device, so the client mustn't send it again.
     for (const char* event :
          {Event::Reconnecting, Event::Disconnected, Event::LoginSuccessed, Event::EnterWorldSpaceSuccessed})
         Tell(event);
     EXPECT_THAT(Asked(), testing::Not(testing::Contains("world_set_friend_private_refuse")));
 
-    // Whoever is banned reads why, and can't try again.
+    // If the user is banned, the message says so and can't be sent again.
     talk->Send("banned");
     Answer(Proto::MessageUserAlreadyNoSpeaking);
-    EXPECT_EQ(talk->GetLines().back()->state, Line::State::Banned);
+    EXPECT_EQ(talk->GetLines().back()->state, ChatLine::State::Banned);
 }
 
 TEST_F(SocialTest, FriendsComeByAQuestionAndAnAnswer) {
@@ -329,43 +335,45 @@ TEST_F(SocialTest, FriendsComeByAQuestionAndAnAnswer) {
     };
     using Relation = Contacts::Relation;
 
-    // The line may break before the server has said who may ask the user.
+    // The connection may break before the client has got the user's setting for friend requests. Then the
+    // client reads it after the reconnect.
     library.values["world_get_current_friend_private_setting"] = "refuse";
     Tell(Event::ReconnectSussess);
-    EXPECT_EQ(contacts->GetOpenness(), Contacts::Openness::Nobody);
+    EXPECT_EQ(contacts->GetFriendPolicy(), Contacts::FriendPolicy::Nobody);
 
-    // What fails can be tried again at once, whatever the service remembers.
-    contacts->Ask(9, "Wu");
-    EXPECT_EQ(contacts->RelationTo(9), Relation::Asked);
+    // The user can repeat a failed friend request at once, although the friend service still remembers the
+    // failed one.
+    contacts->SendRequest(9, "Wu");
+    EXPECT_EQ(contacts->RelationTo(9), Relation::RequestSent);
     library.Answer("world_send_friend_request", 3);
     EXPECT_EQ(contacts->RelationTo(9), Relation::Stranger);
-    contacts->Ask(9, "<b>Wu</b>");
+    contacts->SendRequest(9, "<b>Wu</b>");
     library.Answer("world_send_friend_request", Proto::RoleConfigFriendDisableAdd);
-    contacts->Ask(9, "Wu");
+    contacts->SendRequest(9, "Wu");
     library.Answer("world_send_friend_request", 0);
-    EXPECT_EQ(contacts->RelationTo(9), Relation::Asked);
+    EXPECT_EQ(contacts->RelationTo(9), Relation::RequestSent);
     push(1, Read<Proto::SCMsgFriendApplyResponseUpd>("nApplyRoleID:9"));
     EXPECT_EQ(contacts->RelationTo(9), Relation::Stranger);
     EXPECT_THAT(Toasts(), ElementsAre("friend_fails", "<b>Wu</b>-closed", "Wu-refuses"));
 
-    // Who asks somebody that asks accepts.
+    // Sending a friend request to a player who has already sent one accepts that request.
     requests(
         "arrApplys{nRoleID:9 strUserName:'Wu' nUnixStamp:1}arrApplys{nRoleID:8 strUserName:'Li' "
         "nUnixStamp:2}");
     EXPECT_EQ(contacts->Requests().front()->UserName, "Li");
     TakeCalls();
-    contacts->Ask(9, "Wu");
+    contacts->SendRequest(9, "Wu");
     EXPECT_THAT(TakeCalls(), ElementsAre("world_answer_friend_request 9 1"));
     push(3, Read<Proto::SCMsgFriendListRes>("msgList{arrFriends{nRoleID:7 strUserName:'Al'}"
                                             "arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Boss'}}"));
     EXPECT_EQ(contacts->RelationTo(9), Relation::Friend);
-    EXPECT_EQ(contacts->NameOf(9), "Boss");
+    EXPECT_EQ(contacts->DisplayName(9), "Boss");
     EXPECT_EQ(contacts->Requests().size(), 1u);
     EXPECT_EQ(contacts->Friends().front()->RoleId, 7u);
     push(5, Read<Proto::SCMsgRoleOnOrOffLineUpd>("arr_online_roleid:9"));
     EXPECT_EQ(contacts->Friends().front()->RoleId, 9u) << "who is there comes first";
 
-    // Some spaces want none.
+    // Some spaces don't show friends.
     auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
     space = std::make_shared<MetaCore::SpaceConfig>();
     space->friend_.show = false;
@@ -381,7 +389,7 @@ TEST(Plain, ToastsShowOneLineOfIt) {
         {" a\r\nb\t", "a  b"}, {"<b>a</b>", "<b>a</b>"},
         {"1234567890", "12345678…"}, {"一二三四五", "一二三四…"},  {"\u202Ea\u2069b", "ab"},
     };
-    for (const auto& [text, shown] : cases) EXPECT_EQ(ForToast(text, 8), shown) << text;
+    for (const auto& [text, shown] : cases) EXPECT_EQ(ToastText(text, 8), shown) << text;
 }
 
 }  // namespace Hotfix

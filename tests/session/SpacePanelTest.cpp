@@ -12,11 +12,11 @@ using SpacePanelTest = PanelTest;
 TEST_F(SpacePanelTest, IsMadeBehindTheLoadingScreenAndComesWithTheSpace) {
     SceneObject* owner = SceneObject::Create("Owner");
     SpacePanel panel;
-    panel.Begin(*owner->AddComponent<engine::AudioSource>(), "UI/StatusBar.prefab", [](SceneObject&) {});
+    panel.Init(*owner->AddComponent<engine::AudioSource>(), "UI/StatusBar.prefab", [](SceneObject&) {});
     const auto event = std::make_shared<Message::CoreEvent>();
     event->type = Message::CoreEventType::EnterSpace;
     app.bus.Post(Message::Type::CoreEvent, event);
-    ASSERT_TRUE(app.StepUntil([&] { return static_cast<bool>(panel.Object()); }));
+    ASSERT_TRUE(app.RunUntil([&] { return static_cast<bool>(panel.Object()); }));
     EXPECT_FALSE(panel.Object()->Active());
     app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
     EXPECT_TRUE(panel.Object()->Active());
@@ -30,8 +30,8 @@ protected:
     }
 
     static UI::UIManager& Views() { return *UI::UIManager::Instance(); }
-    /// Metres from where somebody looks to where the UI stands.
-    float Aside() const {
+    /// Returns the distance in metres between the UI and the point that the user is looking at.
+    float DistanceFromView() const {
         return Distance(head->Transform().Position() + head->Transform().Forward() * UI::UIManager::UI_FAR,
                         Views().Transform().Position());
     }
@@ -48,19 +48,19 @@ protected:
 TEST_F(HeadsetPanelTest, TheUiComesAlongUnlessAWindowIsOpen) {
     SceneObject* owner = SceneObject::Create("Owner");
     SpacePanel panel;
-    panel.Begin(*owner->AddComponent<engine::AudioSource>(), "UI/StatusBar.prefab", [](SceneObject&) {});
+    panel.Init(*owner->AddComponent<engine::AudioSource>(), "UI/StatusBar.prefab", [](SceneObject&) {});
     app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
-    ASSERT_TRUE(app.StepUntil([&] { return panel.Object() && panel.Object()->Active(); }));
+    ASSERT_TRUE(app.RunUntil([&] { return panel.Object() && panel.Object()->Active(); }));
 
     head->Transform().SetRotation(engine::Quaternion::Euler({0, 20, 0}));
-    EXPECT_GT(Aside(), 1) << "too little to be followed";
-    panel.ComeAlong();
-    EXPECT_LT(Aside(), 0.01f);
+    EXPECT_GT(DistanceFromView(), 1) << "too little to be followed";
+    panel.MoveToUser();
+    EXPECT_LT(DistanceFromView(), 0.01f);
 
     OpenWindow();
     head->Transform().SetPosition({0, 0, 1.5f});
-    panel.ComeAlong();
-    EXPECT_GT(Aside(), 1) << "it would run away from whoever steps up to it";
+    panel.MoveToUser();
+    EXPECT_GT(DistanceFromView(), 1) << "it would run away from whoever steps up to it";
 }
 
 TEST_F(HeadsetPanelTest, NothingCanBeOpenedBehindAWindow) {
@@ -76,12 +76,12 @@ TEST_F(HeadsetPanelTest, NothingCanBeOpenedBehindAWindow) {
             shown += engine::Scenes::Get().Find(button) ? "x" : ".";
         return shown;
     };
-    ASSERT_TRUE(app.StepUntil([&] { return buttons() == "xxxx"; }));
+    ASSERT_TRUE(app.RunUntil([&] { return buttons() == "xxxx"; }));
     SceneObject* window = OpenWindow();
-    app.Step(0.01);
+    app.RunFrame(0.01);
     EXPECT_EQ(buttons(), "..xx");
     Views().Close(window);
-    app.Step(0.01);
+    app.RunFrame(0.01);
     EXPECT_EQ(buttons(), "xxxx");
 }
 

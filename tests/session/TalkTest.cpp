@@ -16,7 +16,7 @@ using testing::IsEmpty;
 using testing::Not;
 using State = Calls::State;
 
-/// The card for people and the bar for voices.
+/// The card of a tapped player, and the voice bar.
 class TalkTest : public PanelTest {
 protected:
     explicit TalkTest(const std::string& profile = "phone") : PanelTest(profile) {
@@ -32,7 +32,7 @@ protected:
         boot->AddComponent<Contacts>();
         talks = boot->AddComponent<Calls>();
         boot->AddComponent<VoiceBar>();
-        Near("arrAddOrUpdObjs{msgPlayer{" + Player(9, "Ann") + "}}");
+        SendNearby("arrAddOrUpdObjs{msgPlayer{" + Player(9, "Ann") + "}}");
         Join();
     }
     void TearDown() override {
@@ -41,7 +41,7 @@ protected:
     }
 
     void Tap() { figure->GetComponentBelow<Hotfix::Tap>()->onTap.Raise(); }
-    void Card(const std::string& button) { Press("UI/PersonCard.prefab", "Card/Buttons/" + button); }
+    void PressOnCard(const std::string& button) { Press("UI/PersonCard.prefab", "Card/Buttons/" + button); }
     void Ring() {
         library.Event("world_set_phone_event_callback", 0,
                       Read<Rtc::Proto::SCMsgPhoneCallUpd>("msgSrcObjID{nID:9}"));
@@ -53,38 +53,40 @@ protected:
 
 TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
     Tap();
-    Card("Mute");
+    PressOnCard("Mute");
     EXPECT_TRUE(settings->GetMuteUser(9));
-    Card("Call");
+    PressOnCard("Call");
     EXPECT_THAT(TakeCalls(), Contains("world_phone_call 9"));
-    // She calls at the same moment: the server makes one call of it.
+    // Ann calls the user at the same moment. The server merges the two calls into one.
     Ring();
     EXPECT_THAT(TakeCalls(), IsEmpty());
     library.Answer("world_phone_call", 0, Read<Rtc::Proto::SCMsgPhoneCallRes>("roomName:'C' chatToken:'K'"));
-    Answered("Accept");
+    AnswerCall("Accept");
     EXPECT_EQ(talks->CurrentState(), State::Talking);
-    talks->Reach(10, "Bo");
+    talks->CallPlayer(10, "Bo");
     EXPECT_THAT(TakeCalls(), Not(Contains("world_phone_call 10"))) << "one call at a time";
 
-    // The call's room isn't joined, but its microphone is meant.
-    engine::Microphone::SetDevices({std::make_shared<PlayedMicrophone>()});
+    // The client hasn't joined the call's voice room yet, but the microphone button already controls the
+    // microphone for the call.
+    engine::Microphone::SetDevices({std::make_shared<FakeMicrophone>()});
     app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
     Run(1.1);
     Press("UI/VoiceBar.prefab", "Corner/Microphone");
     EXPECT_FALSE(voice->GetMicrophoneEnable(false));
     EXPECT_FALSE(voice->GetMicrophoneEnable(true));
     Run(2.1);
-    EXPECT_THAT(Rooms(), testing::IsSupersetOf({"phoneroom_start K C 5 1", "phoneroom_mute_microphone 1"}));
+    EXPECT_THAT(TakeRoomCalls(),
+                testing::IsSupersetOf({"phoneroom_start K C 5 1", "phoneroom_mute_microphone 1"}));
     voice->SetMicrophoneEnable(true);
     voice->SetSpeakerEnable(false, true);
-    Card("HangUp");
+    PressOnCard("HangUp");
     EXPECT_FALSE(voice->GetMicrophoneEnable()) << "those around hear who thinks to be muted";
     EXPECT_TRUE(voice->GetMicrophoneEnable(true)) << "the next caller hears nobody";
     EXPECT_TRUE(voice->GetSpeakerEnable(true)) << "the next caller isn't heard";
     EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
-    EXPECT_THAT(Rooms(), Contains("phoneroom_stop"));
+    EXPECT_THAT(TakeRoomCalls(), Contains("phoneroom_stop"));
     EXPECT_EQ(talks->CurrentState(), State::Closed);
-    talks->Reach(9, "Ann");
+    talks->CallPlayer(9, "Ann");
     EXPECT_THAT(TakeCalls(), Contains("world_phone_call 9")) << "from their talk, wherever they are";
 }
 
@@ -92,7 +94,7 @@ TEST_F(TalkTest, WhoStandsBeforeABoardIsMeantAndNotTheBoard) {
     head->AddComponent<engine::Camera>();
     const auto camera = rig->AddComponent<MetaCore::PlayerThirdCamera>()->GetThirdCamera();
     rig->AddComponent<Telvo::VR::Vask::PlayerThirdCamera>();
-    app.Step();
+    app.RunFrame();
     const engine::Vector2 middle = camera->PixelRectangle().Centre();
     const engine::Ray sight = camera->ScreenPointToRay(middle);
     SceneObject* board = SceneObject::Create("Board");
@@ -100,41 +102,41 @@ TEST_F(TalkTest, WhoStandsBeforeABoardIsMeantAndNotTheBoard) {
     board->AddComponent<engine::BoxCollider>();
     int taps = 0;
     board->AddComponent<Hotfix::Tap>()->onTap += [&] { ++taps; };
-    const auto tapAt = [&](engine::Vector3 place) {
-        figure->Transform().SetPosition(place - engine::Vector3{0, 0.9f, 0});
-        app.Step();
+    const auto tapAt = [&](engine::Vector3 position) {
+        figure->Transform().SetPosition(position - engine::Vector3{0, 0.9f, 0});
+        app.RunFrame();
         for (const auto phase : {engine::ui::TouchPhase::Began, engine::ui::TouchPhase::Ended}) {
             engine::Input::Get().Touch(3, phase, middle);
             Run(0.1);
         }
     };
     tapAt(sight.origin + sight.direction * 3);
-    EXPECT_EQ(talks->CurrentState(), State::Person);
+    EXPECT_EQ(talks->CurrentState(), State::ShowingPlayer);
     EXPECT_EQ(taps, 0);
-    Card("Close");
+    PressOnCard("Close");
     tapAt(sight.origin + sight.direction * 9);
     EXPECT_EQ(talks->CurrentState(), State::Closed);
     EXPECT_EQ(taps, 1);
-    // Nobody else can be called meanwhile.
-    talks->Reach(9, "Ann");
+    // During a call, taps don't open another player's card. They reach the board behind the player.
+    talks->CallPlayer(9, "Ann");
     tapAt(sight.origin + sight.direction * 3);
     EXPECT_EQ(taps, 2);
     Run(0.6);
-    Card("HangUp");
+    PressOnCard("HangUp");
     tapAt(sight.origin + sight.direction * 3);
-    EXPECT_EQ(talks->CurrentState(), State::Person);
+    EXPECT_EQ(talks->CurrentState(), State::ShowingPlayer);
     EXPECT_EQ(taps, 2);
 }
 
 TEST_F(TalkTest, ALateAnswerToAnEarlierCallEndsNothing) {
     Tap();
-    Card("Call");
-    Card("HangUp");
+    PressOnCard("Call");
+    PressOnCard("HangUp");
     EXPECT_EQ(talks->CurrentState(), State::Calling) << "that was a double click";
     Run(0.6);
-    Card("HangUp");
+    PressOnCard("HangUp");
     Tap();
-    Card("Call");
+    PressOnCard("Call");
     library.Answer("world_phone_call", 3);
     EXPECT_EQ(talks->CurrentState(), State::Calling);
     library.Answer("world_phone_call", 3);
@@ -158,12 +160,13 @@ TEST_F(TalkTest, WhoIsBannedIsToldAndAsksAgainWithTheButton) {
         engine::Microphone::SetDevices(std::move(devices));
         Run(2.2);
     };
-    const auto microphone = std::make_shared<PlayedMicrophone>();
+    const auto microphone = std::make_shared<FakeMicrophone>();
     plug({microphone});
     EXPECT_FALSE(sees("On"));
     press();
     EXPECT_TRUE(sees("On"));
-    // What the button shows is what others hear, whatever is plugged in and out.
+    // The microphone button must always show whether other players can hear the user, even when a microphone
+    // is unplugged or plugged in again.
     plug({});
     EXPECT_FALSE(sees("On"));
     plug({microphone});
@@ -182,7 +185,7 @@ TEST_F(TalkTest, WhoIsBannedIsToldAndAsksAgainWithTheButton) {
     press();
 
     app.bus.Post(Rtc::Topics::EndVoice);
-    Ask();
+    RequestVoice();
     GiveToken(1087);
     EXPECT_TRUE(sees("Forbidden"));
     EXPECT_FALSE(sees("On"));
@@ -203,12 +206,12 @@ TEST_F(TalkTest, TheCardOfWhoeverIsLeftBehindCloses) {
     const std::function<void()> partings[] = {
         [&] { Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed); },
         [&] {
-            Near("arrDelIDs{nID:9 eType:Player}");
+            SendNearby("arrDelIDs{nID:9 eType:Player}");
             Run(1);
         }};
     for (const auto& part : partings) {
         Tap();
-        EXPECT_EQ(talks->CurrentState(), State::Person);
+        EXPECT_EQ(talks->CurrentState(), State::ShowingPlayer);
         part();
         EXPECT_EQ(talks->CurrentState(), State::Closed);
     }
@@ -218,15 +221,15 @@ TEST_F(TalkTest, ACallIsAcceptedOnceAndCanStillBeGivenUp) {
     const auto answer = [&] {
         library.Answer("world_phone_answer", 0,
                        Read<Rtc::Proto::SCMsgPhoneAnswerRes>("roomName:'C' chatToken:'K'"));
-        Answered("Accept");
+        AnswerCall("Accept");
         Run(2.1);
     };
     for (const bool givenUp : {false, true}) {
         Ring();
-        Card("Accept");
+        PressOnCard("Accept");
         EXPECT_THAT(TakeCalls(), IsEmpty()) << "meant what was there before";
         Run(0.6);
-        Card("Accept");
+        PressOnCard("Accept");
         UI::UIManager::Instance()
             ->GetPanel("UI/PersonCard.prefab")
             ->Owner()
@@ -234,13 +237,14 @@ TEST_F(TalkTest, ACallIsAcceptedOnceAndCanStillBeGivenUp) {
             ->GetComponent<engine::ui::Button>()
             ->onClick.Raise();
         EXPECT_THAT(TakeCalls(), testing::ElementsAre("world_phone_answer 9 1 1"));
-        if (givenUp) Card("HangUp");
-        Rooms();
+        if (givenUp) PressOnCard("HangUp");
+        TakeRoomCalls();
         answer();
         EXPECT_EQ(talks->CurrentState(), givenUp ? State::Closed : State::Talking);
-        EXPECT_THAT(Rooms(), givenUp ? testing::Matcher<Lines>(Not(Contains("phoneroom_start K C 5 1")))
-                                     : Contains("phoneroom_start K C 5 1"));
-        // Whoever logs out leaves the call, and the card goes.
+        EXPECT_THAT(TakeRoomCalls(), givenUp
+                                         ? testing::Matcher<Lines>(Not(Contains("phoneroom_start K C 5 1")))
+                                         : Contains("phoneroom_start K C 5 1"));
+        // Signing out ends the call and closes the card.
         if (!givenUp) Tell(MetaCore::Message::CoreEventType::Logout);
         EXPECT_EQ(talks->CurrentState(), State::Closed);
         EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
@@ -254,7 +258,7 @@ TEST_F(TalkTest, BothSidesReadHowACallEndedWhoeverIsFirst) {
         library.Event("world_set_phone_event_callback", 2,
                       Read<Rtc::Proto::SCMsgPhoneHungUpUpd>("msgHungUpObjID{nID:9}"));
     };
-    const auto answers = [&](const char* how) { return [=, this] { Answered(how); }; };
+    const auto answers = [&](const char* how) { return [=, this] { AnswerCall(how); }; };
     const auto breaks = [&] { Tell(Event::Reconnecting); };
     const auto pauses = [&] {
         for (const bool paused : {true, false}) engine::Application::Get().SetPaused(paused);
@@ -279,22 +283,22 @@ TEST_F(TalkTest, BothSidesReadHowACallEndedWhoeverIsFirst) {
             Ring();
         } else {
             Tap();
-            Card("Call");
+            PressOnCard("Call");
         }
         ASSERT_EQ(talks->CurrentState(), state);
         TakeCalls();
         ends();
         EXPECT_THAT(TakeCalls(), *told ? testing::Matcher<Lines>(Contains(told)) : IsEmpty());
-        // The other side has given up at the same time.
-        Answered("TimeoutRefuse");
+        // The other player gives up at the same time.
+        AnswerCall("TimeoutRefuse");
         leaves();
         EXPECT_EQ(talks->CurrentState(), State::Closed);
         EXPECT_THAT(Toasts(), testing::ElementsAre(toast));
     }
 
-    // Who calls may leave the space, and come into it.
+    // The caller may leave the user's space while the call is ringing, or come into it.
     Ring();
-    Near("arrDelIDs{nID:9 eType:Player}");
+    SendNearby("arrDelIDs{nID:9 eType:Player}");
     nobodyActs();
     EXPECT_THAT(Toasts(), testing::ElementsAre("Ann-called"));
     const auto name = [] {
@@ -306,7 +310,7 @@ TEST_F(TalkTest, BothSidesReadHowACallEndedWhoeverIsFirst) {
     library.Answer("world_query_user_info", 0,
                    Read<QELBase::Proto::SCMsgQueryUserRes>("arrInfos{nRoleID:9 strName:'Ann'}"));
     EXPECT_EQ(name(), "Ann");
-    Near("arrAddOrUpdObjs{msgPlayer{" + Player(9, "Anne") + "}}");
+    SendNearby("arrAddOrUpdObjs{msgPlayer{" + Player(9, "Anne") + "}}");
     Run(1);
     EXPECT_EQ(name(), "Anne");
 }
@@ -315,12 +319,12 @@ TEST_F(TalkTest, ACallCanBePressedOverAllWindowsAndTheyBesideIt) {
     const auto press = [&](const SceneObject* button) {
         ASSERT_TRUE(button);
         engine::Input& mouse = engine::Input::Get();
-        const engine::Vector3 place = button->Transform().Position();
-        mouse.MoveMouse({place.x, place.y});
+        const engine::Vector3 position = button->Transform().Position();
+        mouse.MoveMouse({position.x, position.y});
         Run(0.05);
-        mouse.Press();
+        mouse.PressButton();
         Run(0.05);
-        mouse.Release();
+        mouse.ReleaseButton();
         Run(0.05);
     };
     Telvo::Vask::Internal::UI::Question question;
@@ -329,7 +333,7 @@ TEST_F(TalkTest, ACallCanBePressedOverAllWindowsAndTheyBesideIt) {
     ask();
     Ring();
     const auto isThere = [] { return bool(UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")); };
-    ASSERT_TRUE(app.StepUntil(isThere));
+    ASSERT_TRUE(app.RunUntil(isThere));
     Run(0.6);
     const SceneObject& card = UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")->Owner();
     press(card.Find("Card/Buttons/Accept"));
@@ -352,7 +356,7 @@ protected:
 TEST_F(HeadsetTalkTest, ACallStaysBeforeTheUserAndTheViews) {
     Ring();
     const auto isThere = [] { return bool(UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")); };
-    ASSERT_TRUE(app.StepUntil(isThere));
+    ASSERT_TRUE(app.RunUntil(isThere));
     const SceneObject& card = UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")->Owner();
     engine::Transform& views = UI::UIManager::Instance()->Transform();
     engine::Transform& head = *Telvo::APPFramework::InputSDK::Player::Instance()->hmdTransform();

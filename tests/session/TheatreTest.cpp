@@ -19,10 +19,11 @@ TEST(Show, OneBeginsWhileTheLastOneStillEnds) {
     int songs = 0;
     show->onSongEnded += [&] { ++songs; };
     const auto pass = [&](double seconds) {
-        for (double time = 0; time < seconds; time += 0.05) app.Step(0.05);
-        return vines->OwnMaterial()->Float("Grow_");
+        for (double time = 0; time < seconds; time += 0.05) app.RunFrame(0.05);
+        return vines->OwnMaterial()->FloatOrDefault("Grow_");
     };
-    // The vines shrink, then the audience claps.
+    // The next show begins 48, 40 or 60 seconds after this one: while the vines are shrinking, while the
+    // audience claps, and when all is over.
     for (const double next : {48, 40, 60}) {
         show->Begin(0);
         EXPECT_GE(pass(20), 0.97f);
@@ -33,7 +34,7 @@ TEST(Show, OneBeginsWhileTheLastOneStillEnds) {
 }
 
 TEST(Screen, AChoiceThatCantBePlayedIsNoneAnyMore) {
-    using Hotfix::ScreenWish;
+    using Hotfix::ScreenSettings;
     using namespace Telvo::VR::Vask::Conference;
     engine::Application app;
     SceneObject* object = SceneObject::Create("Screen");
@@ -46,22 +47,22 @@ TEST(Screen, AChoiceThatCantBePlayedIsNoneAnyMore) {
             R"({"Conference":{"original":{"1920*2160":"good.mp4"},"headset":{"1920*2160":"bad.mp4"}}})"),
         true, true, true);
     player->ReceiveVarPool(films, 1);
-    const auto choose = [&](ScreenWish::Sound sound, const char* plays) {
-        screen->Choose({.sound = sound});
+    const auto choose = [&](ScreenSettings::Sound sound, const char* plays) {
+        screen->ApplySettings({.sound = sound});
         film->url = plays;
         film->OnReady.Raise();
-        return screen->Chosen().sound;
+        return screen->CurrentSettings().sound;
     };
-    EXPECT_EQ(choose(ScreenWish::Sound::ORIGINAL, "good.mp4"), ScreenWish::Sound::ORIGINAL);
-    EXPECT_EQ(choose(ScreenWish::Sound::HEADSET, "good.mp4"), ScreenWish::Sound::ORIGINAL);
-    EXPECT_EQ(choose(ScreenWish::Sound::HEADSET, "bad.mp4"), ScreenWish::Sound::HEADSET);
+    EXPECT_EQ(choose(ScreenSettings::Sound::ORIGINAL, "good.mp4"), ScreenSettings::Sound::ORIGINAL);
+    EXPECT_EQ(choose(ScreenSettings::Sound::HEADSET, "good.mp4"), ScreenSettings::Sound::ORIGINAL);
+    EXPECT_EQ(choose(ScreenSettings::Sound::HEADSET, "bad.mp4"), ScreenSettings::Sound::HEADSET);
 }
 
 TEST(Seating, EverySeatHasWhoeverTheWorldHasThere) {
     engine::Application app;
     app.clock.SetManual();
     const auto pool = SceneObject::Create("Seats")->AddComponent<SeatsPool>();
-    // A row in which the fourth is far away.
+    // A row of four seats. The last one is far away.
     pool->seats =
         engine::Asset<engine::TextFile>::Make("0,0,0,0,0,0,1\n1,0,0,0,0,0,1\n2,0,0,0,0,0,1\n9,0,0,0,0,0,1\n");
     pool->lod1Count = 3;
@@ -81,26 +82,27 @@ TEST(Seating, EverySeatHasWhoeverTheWorldHasThere) {
     using testing::ElementsAre;
     using testing::IsEmpty;
 
-    EXPECT_THAT(seating.Follow(*pool, {{1, ann}, {3, ben}}), ElementsAre(ann, ben));
+    EXPECT_THAT(seating.Update(*pool, {{1, ann}, {3, ben}}), ElementsAre(ann, ben));
     EXPECT_EQ(taken(), "xxx.");
     EXPECT_EQ(x(ben), 2);
-    EXPECT_THAT(seating.Follow(*pool, {{1, ann}, {3, ben}}), IsEmpty());
+    EXPECT_THAT(seating.Update(*pool, {{1, ann}, {3, ben}}), IsEmpty());
 
-    // Numbers that don't exist, and the own player's.
-    EXPECT_THAT(seating.Follow(*pool, {{2, ann}, {77, ben}}), IsEmpty());
+    // The local player's seat and seats that don't exist are ignored.
+    EXPECT_THAT(seating.Update(*pool, {{2, ann}, {77, ben}}), IsEmpty());
     EXPECT_EQ(taken(), ".x..");
 
-    // Far away they are hidden, until they come nearer. Two change places.
-    seating.Follow(*pool, {{4, ann}, {3, ben}});
+    // Avatars on distant seats are hidden until they come nearer. Here, Ann comes nearer by taking the seat
+    // that Ben leaves.
+    seating.Update(*pool, {{4, ann}, {3, ben}});
     EXPECT_FALSE(ann->Active());
-    EXPECT_THAT(seating.Follow(*pool, {{3, ann}, {1, ben}}), ElementsAre(ann, ben));
+    EXPECT_THAT(seating.Update(*pool, {{3, ann}, {1, ben}}), ElementsAre(ann, ben));
     EXPECT_TRUE(ann->Active());
     EXPECT_EQ(x(ann), 2);
     EXPECT_EQ(x(ben), 0);
 
     ben->Destroy();
-    seating.Follow(*pool, {{3, ann}});
+    seating.Update(*pool, {{3, ann}});
     EXPECT_EQ(taken(), ".xx.");
-    seating.Follow(*pool, {});
+    seating.Update(*pool, {});
     EXPECT_EQ(taken(), ".x..");
 }

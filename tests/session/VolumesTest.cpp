@@ -10,7 +10,7 @@ namespace Hotfix {
 
 using namespace Telvo::VR::Vask::Global;
 
-/// A space with music and a bird, and the window with the sliders.
+/// A space with music and the sound of a bird, and the window with the volume sliders.
 class VolumesTest : public PanelTest {
 protected:
     VolumesTest() {
@@ -19,7 +19,7 @@ protected:
         volumes = boot->AddComponent<Volumes>();
         music = Make(SoundType::Sound_Background, 0.8f);
         bird = Make(SoundType::Sound_Effect, 0.4f);
-        app.Step(0.1);
+        app.RunFrame(0.1);
     }
     static engine::AudioSource* Make(SoundType type, float volume) {
         SceneObject* object = SceneObject::Create("Sound");
@@ -45,27 +45,27 @@ TEST_F(VolumesTest, ASpaceIsHeardOnceItIsSeenAndAsLoudAsTheUserLikes) {
 
     VoiceSettings::Open();
     const VoiceSettings* window = nullptr;
-    ASSERT_TRUE(app.StepUntil([&] {
+    ASSERT_TRUE(app.RunUntil([&] {
         window = engine::Scenes::Get().FindFirst<VoiceSettings>().Get();
         return window != nullptr;
     }));
     EXPECT_EQ(window->music->Value(), 1);
-    Rooms();
+    TakeRoomCalls();
     window->music->SetValue(0.5f);
     window->effects->SetValue(0);
     EXPECT_EQ(Heard(), Pair(0.4f, 0));
-    EXPECT_THAT(Rooms(), testing::Contains("bgroom_mute_speaker 1")) << "the server's sounds go, too";
+    EXPECT_THAT(TakeRoomCalls(), testing::Contains("bgroom_mute_speaker 1")) << "the server's sounds go, too";
 
-    // As on a phone whose user goes elsewhere.
+    // The app pauses, as on a phone when the user opens another app.
     app.SetPaused(true);
     EXPECT_EQ(Heard(), Pair(0, 0));
     app.SetPaused(false);
     EXPECT_EQ(Heard(), Pair(0.4f, 0));
 
-    // Into another space. Its last small things come when the screen has gone.
+    // The user enters another space. Its last small objects are loaded after the loading screen has closed.
     volumes->Silence();
     EXPECT_EQ(Heard(), Pair(0, 0));
-    EXPECT_THAT(Rooms(), testing::Contains("liveroom_mute_speaker 1"));
+    EXPECT_THAT(TakeRoomCalls(), testing::Contains("liveroom_mute_speaker 1"));
     Close(true);
     app.bus.Post("OnBigWorldFirstTimeLoadFinished");
     EXPECT_EQ(Heard(), Pair(0.4f, 0));

@@ -3,7 +3,8 @@
 #include "client/avatar/clients/SentenceClients.h"
 #include "client/avatar/kit/Singletons.h"
 
-// The sentence clients as singletons: each derived class is the one client of its address.
+// Base classes for singletons of the clients in SentenceClients.h, which make avatars from sentences. Derive
+// one class for each server address:
 //
 //     class Client : public NetworkManager_SCI<Client> {
 //         friend InnerClassSingleton;

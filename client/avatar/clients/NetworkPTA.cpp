@@ -27,7 +27,7 @@ constexpr const char* NoResult = "result is empty, ERROR.";
 std::string PhotoToAvatar::GenderText(GenderType gender) {
     if (gender == GenderType::Female) return "female";
     if (gender == GenderType::Male) return "male";
-    throw engine::InvalidArgumentError("No photo is taken for the gender " + engine::ToText(gender));
+    throw engine::InvalidArgumentError("Photos aren't supported for the gender " + engine::ToText(gender));
 }
 
 int64_t PhotoToAvatar::UnixSeconds() {
@@ -36,7 +36,7 @@ int64_t PhotoToAvatar::UnixSeconds() {
 
 std::string PhotoToAvatar::GetMd5FromBytes(std::string_view data) { return engine::ToHex(engine::Md5(data)); }
 
-void PhotoToAvatar::Fail(std::string error) {
+void PhotoToAvatar::SetError(std::string error) {
     engine::LogError("{0}", error);
     Error = std::move(error);
 }
@@ -57,19 +57,20 @@ engine::Task<> PhotoToAvatar::GenerateFaceByBytes(std::string pngDataBytes) {
 
 engine::Task<> PhotoToAvatar::GenerateFaceByPath(std::string pngPath) {
     m_uploadData.reset();
-    engine::Guarded("The photo", [&] { SetImageDataBytes(engine::files::Read(pngPath)); });
+    engine::CatchAndLog("Can't read the photo", [&] { SetImageDataBytes(engine::files::Read(pngPath)); });
     co_await GenerateFace();
 }
 
 engine::Task<> PhotoToAvatar::GenerateFace() {
-    // Taken before the first wait: whoever comes meanwhile prepares a body of their own.
+    // Take the prepared body before waiting for the running request: meanwhile, another caller may replace
+    // `m_uploadData`.
     std::optional<std::string> body = std::exchange(m_uploadData, std::nullopt);
     while (!m_request.expired()) co_await engine::NextFrame();
     Result.reset();
     if (body)
         co_await StartNetwork(std::move(*body));
     else
-        Fail("uploadData为空！");
+        SetError("uploadData为空！");
 }
 
 engine::Task<> PhotoToAvatar::StartNetwork(std::string uploadData) {
@@ -84,28 +85,28 @@ engine::Task<> PhotoToAvatar::StartNetwork(std::string uploadData) {
     if (request->Answer().Succeeded())
         ParseDownload(request->Answer().body);
     else
-        Fail(request->Answer().error);
+        SetError(request->Answer().error);
 }
 
 void PhotoToAvatar::ParseDownload(const std::string& resultBytes) {
     Message = engine::Trim(engine::ReplaceAll(engine::RepairUtf8(resultBytes), "\\", " "));
     engine::LogInfo("{0}", Message);
     try {
-        TakeReply(JsonData::Parse(Message));
+        ParseReply(JsonData::Parse(Message));
     } catch (const engine::JsonError& error) {
-        Fail(engine::Format("The reply can't be read: {0}", error.what()));
+        SetError(engine::Format("Can't parse the response: {0}", error.what()));
     }
 }
 
-void PhotoToAvatar::TakeReply(const JsonData& reply) {
+void PhotoToAvatar::ParseReply(const JsonData& reply) {
     const std::string code = reply.At("err_no").ToString();
     const auto number = engine::ParseInteger<int32_t>(code);
-    if (!number) throw engine::JsonError("err_no: a number is needed");
-    if (*number != 0) return Fail(code);
+    if (!number) throw engine::JsonError("err_no: expected a number");
+    if (*number != 0) return SetError(code);
 
     const JsonData* result = reply.GetValue("result");
     const JsonData* points = result && result->IsObject() ? result->GetValue("skeleton_point") : nullptr;
-    if (!points || *points == JsonData("")) return Fail(NoResult);
+    if (!points || *points == JsonData("")) return SetError(NoResult);
     Result = points->Write();
     engine::LogInfo("{0}", *Result);
 }

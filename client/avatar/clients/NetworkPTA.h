@@ -17,26 +17,26 @@ class JsonData;
 
 namespace LOM::Ivra {
 
-/// Sends a user's photo to a service that answers with the points of the avatar's face. The clients of the
-/// single services, in PhotoClients.h, differ in the body and its signature.
+/// Base class for clients of services that turn a user's photo into the face of an avatar. The derived
+/// classes in PhotoClients.h differ in the request body and its signature.
 ///
 ///     co_await client.GenerateFaceByPath(png);
 ///     if (!client.Error) Use(*client.Result);
 ///
-/// A second request waits for the first. No photo may reach the log: its lines show "***" instead.
+/// If a request is running, the next one waits for it. Never log a photo: log "***" in its place.
 class PhotoToAvatar {
 public:
     virtual ~PhotoToAvatar() = default;
 
-    /// Where requests go. May hold a token, so it stands in no log.
+    /// Address of the service. Never log it, since it may contain a token.
     std::string pathURL;
-    /// The last reply.
+    /// Text of the last response.
     std::string Message;
-    /// The points of the face as JSON; none until a request has succeeded.
+    /// The generated face as JSON: an array of WebFaceData. std::nullopt unless the last request succeeded.
     std::optional<std::string> Result;
-    /// Why the last request failed, none when it succeeded.
+    /// Reason why the last request failed; std::nullopt if it succeeded.
     std::optional<std::string> Error;
-    /// For callers; nothing here uses it.
+    /// Callers may store their own data here. This class doesn't use it.
     std::map<std::string, std::string> FaceCls;
 
     virtual void ParseDownload(const std::string& resultBytes);
@@ -45,34 +45,35 @@ public:
     virtual engine::Task<> GenerateFaceByBytes(std::string pngDataBytes);
     virtual engine::Task<> GenerateFaceByPath(std::string pngPath);
 
-    /// Sends the body that was prepared last, once.
+    /// Sends the photo that SetImageDataBase64() or SetImageDataBytes() prepared last. If that photo has
+    /// already been sent, sends nothing and sets `Error`.
     engine::Task<> GenerateFace();
     void SetImageDataBytes(std::string_view pngDataBytes);
     static std::string GetMd5FromBytes(std::string_view data);
 
-    // --- Aids for development
+    // --- For development
 
     static void SaveTexture(std::string_view pngDataBytes);
-    /// Gives the shipped "Table/test.json" as the result.
+    /// Stores the content of the shipped file "Table/test.json" in Result.
     engine::Task<> TestJsonData();
     engine::Task<> GenerateFace_Test() { return TestJsonData(); }
-    /// With one of the application's own test pictures.
+    /// Sends a test photo. `testTextureName`: its file name in the application's folder of test photos.
     engine::Task<> GenerateFace_Test(std::string testTextureName);
 
 protected:
-    /// "female" or "male"; throws an InvalidArgumentError for any other number.
+    /// Returns "female" or "male". Throws an InvalidArgumentError for any other value.
     static std::string GenderText(GenderType gender);
     static int64_t UnixSeconds();
 
-    /// The body of the next request.
+    /// Body of the next request; std::nullopt if no photo is waiting to be sent.
     std::optional<std::string> m_uploadData;
 
 private:
     engine::Task<> StartNetwork(std::string uploadData);
-    void TakeReply(const engine::JsonData& reply);
-    void Fail(std::string error);
+    void ParseReply(const engine::JsonData& reply);
+    void SetError(std::string error);
 
-    /// Its task holds it until the reply is read.
+    /// The running request. Expires when its response has been read, so that the next request can start.
     std::weak_ptr<engine::HttpRequest> m_request;
 };
 

@@ -11,7 +11,8 @@ using Telvo::Zuzi::QEL::Deployment;
 
 namespace {
 
-/// What stands in the log in place of a photo. The clients keep no photo longer than they need it.
+/// Text that is logged in place of a photo. As soon as a request body has been built, this text also replaces
+/// the photo in `mDataImage` and `m_pData`, so that no photo is kept longer than needed.
 constexpr const char* Hidden = "***";
 
 }  // namespace

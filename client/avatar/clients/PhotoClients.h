@@ -7,19 +7,19 @@ namespace LOM::Ivra {
 
 enum class StyleType : int32_t { Personific, Realism, Cartoon, Lenght };
 
-/// For callers that map JSON onto it.
+/// For callers that need a JSON object with an image. The clients in this file don't use it.
 struct Data {
     std::string image;
 };
 BOOST_DESCRIBE_STRUCT(Data, (), (image))
 
-/// What the clients of services with several styles share.
+/// Base class for clients of photo services that offer several styles of faces, see StyleType.
 template <typename T>
 class MultistyleNetworkPTABase : public NetworkPTA<T> {
 public:
     enum class StyleSenderType : int64_t { PerFemale, PerMale, ReaFemale, ReaMale, CarFemale, CarMale };
 
-    /// For callers; nothing here uses it.
+    /// Callers may store their own data here. This class doesn't use it.
     std::string BlendShape;
 
     void ParseDownload(const std::string& resultBytes) override {
@@ -31,20 +31,21 @@ public:
     }
 };
 
-/// The application's own. Whoever has the capability token sets the address first.
+/// The photo client that the application itself uses. It sends photos to a test server until
+/// NodeInfoDataManager::InitIvraUrl() sets the real address, which contains a token.
 class MultistyleNetworkPTA : public MultistyleNetworkPTABase<MultistyleNetworkPTA> {
 public:
     struct PostData {
         std::string appid = "123123123";
         int64_t logid = 10000000;
         std::string format = "json";
-        /// The gender's number.
+        /// The GenderType as a number.
         std::string from;
-        /// The signature.
+        /// Signature of the request.
         std::string cmdid;
-        /// The time, in spite of its name.
+        /// Time of the request in Unix seconds, in spite of the field's name.
         std::string clientip;
-        /// A DataImage, in Base64.
+        /// A DataImage as JSON, encoded as Base64.
         std::string data;
         BOOST_DESCRIBE_CLASS(PostData, (), (appid, logid, format, from, cmdid, clientip, data), (), ())
     };
@@ -71,7 +72,8 @@ private:
     DataImage mDataImage;
 };
 
-/// Speaks the second form of request, which a salt signs.
+/// A photo client for the same service as MultistyleNetworkPTA. It sends other fields, among them a signature
+/// that is computed with a secret salt.
 class NormalNetworkPTA : public NetworkPTA<NormalNetworkPTA> {
 public:
     struct PostData {
@@ -95,7 +97,7 @@ private:
 
 namespace Test {
 
-/// For development: asks for one of six styles, unsigned.
+/// A photo client for development. It sends unsigned requests for one of six styles, three for each gender.
 class MultistyleNetworkPTA : public MultistyleNetworkPTABase<MultistyleNetworkPTA> {
 public:
     struct PostData {

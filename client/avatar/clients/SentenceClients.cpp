@@ -17,7 +17,7 @@ namespace {
 
 constexpr const char* NoSuccess = "result isn`t success.";
 
-void SetJson(engine::HttpCall& call, const JsonData& body) {
+void SetJsonBody(engine::HttpCall& call, const JsonData& body) {
     call.headers.Set("Content-Type", "application/json");
     call.body = body.Write();
 }
@@ -38,7 +38,7 @@ JsonData SentenceClient::MakeForm(const std::string& content) const {
     return form;
 }
 
-void SentenceClient::Pack(const JsonData& form, engine::HttpCall& call) {
+void SentenceClient::SetRequestBody(const JsonData& form, engine::HttpCall& call) {
     const std::string query = form.Write();
     const int64_t timestamp =
         std::llrint(static_cast<double>(engine::Application::Get().clock.UtcMilliseconds()) / 1000);
@@ -48,17 +48,17 @@ void SentenceClient::Pack(const JsonData& form, engine::HttpCall& call) {
     body["sign"] =
         engine::ToHex(engine::Md5(query + engine::ToText(timestamp) + Deployment::Read().sentenceSalt));
     engine::LogInfo("欧斯楚一句话服务器上传数据：***");
-    SetJson(call, body);
+    SetJsonBody(call, body);
 }
 
 void SentenceClient::ParseDownload(const JsonData& reply) {
-    if (reply.GetValue("err_msg", "") != "success") return Fail(NoSuccess);
+    if (reply.GetValue("err_msg", "") != "success") return SetError(NoSuccess);
     const std::string text = reply.GetValue("result", "");
-    if (text.empty()) return Fail("result is null.");
+    if (text.empty()) return SetError("result is null.");
     engine::LogInfo("语言生成形象的结果数据：***");
     const JsonData result = JsonData::Parse(text);
     const JsonData* data = result.GetValue("data");
-    if (!data) return Fail("result data is empty, ERROR.");
+    if (!data) return SetError("result data is empty, ERROR.");
     Parse(*data);
 }
 
@@ -80,16 +80,16 @@ JsonData SentenceClient::MakeForm(const std::string& content) const {
     return form;
 }
 
-void SentenceClient::Pack(const JsonData& form, engine::HttpCall& call) {
+void SentenceClient::SetRequestBody(const JsonData& form, engine::HttpCall& call) {
     engine::OrderedMap<std::string, std::string> fields;
     for (const auto& [name, value] : form.Members()) fields.Set(name, value.AsText());
     call.SetForm(fields);
 }
 
 void SentenceClient::ParseDownload(const JsonData& reply) {
-    if (reply.GetValue("message", "") != "success") return Fail(NoSuccess);
+    if (reply.GetValue("message", "") != "success") return SetError(NoSuccess);
     const JsonData* data = reply.GetValue("data");
-    if (!data) return Fail("result is empty, ERROR.");
+    if (!data) return SetError("result is empty, ERROR.");
     Parse(*data);
 }
 
@@ -107,11 +107,11 @@ SentenceClient::SentenceClient(std::string url)
     m_envelope["clientip"] = "0.0.0.0";
 }
 
-void SentenceClient::Pack(const JsonData& form, engine::HttpCall& call) {
+void SentenceClient::SetRequestBody(const JsonData& form, engine::HttpCall& call) {
     JsonData body = m_envelope;
     body["data"] = engine::ToBase64(form.Write());
     engine::LogInfo("欧斯楚一句话服务器上传数据：***");
-    SetJson(call, body);
+    SetJsonBody(call, body);
 }
 
 }  // namespace Tarn

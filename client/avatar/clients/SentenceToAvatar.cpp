@@ -13,17 +13,19 @@ using engine::JsonData;
 
 namespace {
 
-std::optional<size_t> Position(const std::vector<int32_t>& ids, int32_t id) {
+std::optional<size_t> IndexOf(const std::vector<int32_t>& ids, int32_t id) {
     const auto found = std::find(ids.begin(), ids.end(), id);
     if (found == ids.end()) return std::nullopt;
     return found - ids.begin();
 }
 
-/// The id that stands at the position of another one.
-int32_t Partner(const std::vector<int32_t>& ids, std::optional<size_t> position) {
+/// Returns the id at `position` in `ids`. The service's id and the client's id for the same thing have the
+/// same position in their lists. Throws an InvalidArgumentError if `position` is std::nullopt or outside
+/// `ids`.
+int32_t IdAt(const std::vector<int32_t>& ids, std::optional<size_t> position) {
     if (position && *position < ids.size()) return ids[*position];
     engine::LogError("客户端中没有该索引ID！理论不会触发该逻辑！");
-    throw engine::InvalidArgumentError("The id has no partner");
+    throw engine::InvalidArgumentError("The id has no counterpart");
 }
 
 }  // namespace
@@ -32,12 +34,12 @@ int32_t SentenceToAvatar::SrversClientPair::DefaultServersID(int32_t) const { re
 
 int32_t SentenceToAvatar::SrversClientPair::GetClientID(int32_t gender, int32_t serversId) const {
     const std::vector<int32_t>& ids = m_servers.at(gender);
-    const auto position = Position(ids, serversId);
-    return Partner(m_client.at(gender), position ? position : Position(ids, DefaultServersID(gender)));
+    const auto position = IndexOf(ids, serversId);
+    return IdAt(m_client.at(gender), position ? position : IndexOf(ids, DefaultServersID(gender)));
 }
 
 int32_t SentenceToAvatar::SrversClientPair::GetServersID(int32_t gender, int32_t clientId) const {
-    return Partner(m_servers.at(gender), Position(m_client.at(gender), clientId));
+    return IdAt(m_servers.at(gender), IndexOf(m_client.at(gender), clientId));
 }
 
 std::string SentenceToAvatar::RealTimeData() const {
@@ -65,26 +67,27 @@ void SentenceToAvatar::SetContent(const std::string& content) {
 }
 
 engine::Task<> SentenceToAvatar::Request() {
-    // Whoever comes while this one waits writes a form of their own.
+    // Copy the fields before waiting for the running request: meanwhile, another caller may prepare the next
+    // one.
     const JsonData form = m_dataFormFields;
     while (!m_request.expired()) co_await engine::NextFrame();
     Error.reset();
     engine::HttpCall call{.method = "POST", .url = m_postURL, .timeout = std::chrono::seconds(60)};
     engine::LogInfo("一句话服务器上传数据：***");
-    Pack(form, call);
+    SetRequestBody(form, call);
     const auto request = engine::HttpRequest::Send(std::move(call));
     m_request = request;
     co_await request;
     if (!request->Answer().Succeeded()) {
-        Fail(request->Answer().error);
+        SetError(request->Answer().error);
         co_return;
     }
-    // The reply may repeat the sentence.
+    // Don't log the response, since it may repeat the user's sentence.
     engine::LogInfo("语言生成形象请求的结果：***");
     try {
         ParseDownload(JsonData::Parse(request->Answer().body));
     } catch (const engine::JsonError&) {
-        Fail("The reply can't be read.");
+        SetError("Can't parse the response");
     }
 }
 
@@ -101,7 +104,7 @@ void SentenceToAvatar::Parse(const JsonData& result) {
     SetDescription(std::move(description));
 }
 
-void SentenceToAvatar::Fail(std::string error) {
+void SentenceToAvatar::SetError(std::string error) {
     engine::LogWarning("{0}", error);
     Error = std::move(error);
 }

@@ -17,7 +17,7 @@ class HttpRequest;
 
 namespace LOM::Moxel {
 
-/// A part that the service has chosen.
+/// The item that the service has chosen for one part of the avatar, such as the hair.
 struct PartData {
     int32_t asset_id = 0;
     std::string name;
@@ -32,29 +32,34 @@ struct SlotsDescribe {
 };
 BOOST_DESCRIBE_STRUCT(SlotsDescribe, (), (raw_word, normalized_word, vaild, loc))
 
-/// Makes an avatar of a sentence, or changes the last one by another sentence. What differs between the
-/// services is in SentenceClients.h, the singletons in NetworkManager_SCI.h.
+/// Base class for clients of services that make an avatar from a sentence, or change the last avatar with
+/// another sentence. SentenceClients.h has a client for each service, and NetworkManager_SCI.h makes
+/// singletons of these clients.
 ///
 ///     client.SetContent(user, "圆脸短发");
 ///     co_await client.Request();
 ///     if (!client.Error) Show(*client.SkeletonPoint, client.Description());
 ///
-/// The results are those of the last request that succeeded. A second request waits for the first. What
-/// users write may not reach the log: its lines show "***" instead.
+/// The members with the results keep their values until another request succeeds. If a request is running,
+/// the next one waits for it. Never log what users write: log "***" in its place.
 class SentenceToAvatar {
 public:
     using WebFaceData = Ivra::WebFaceData;
     using Parts = engine::OrderedMap<std::string, PartData>;
 
-    /// Pairs the service's ids with the client's by their position, one list for each gender.
+    /// The service and the client have different ids for the same item, such as a hairstyle. This class
+    /// converts them. Derived classes fill `m_servers` with the service's ids and `m_client` with the
+    /// client's, in one list for each gender. Ids with the same index belong together.
     class SrversClientPair {
     public:
         virtual ~SrversClientPair() = default;
 
         virtual int32_t DefaultServersID(int32_t gender) const;
-        /// That of the default when the service's id is unknown.
+        /// Returns the client's id of the item that has the id `serversId` in the service. If there is no
+        /// such item, returns the client's id of the default item, DefaultServersID().
         virtual int32_t GetClientID(int32_t gender, int32_t serversId) const;
-        /// Throws an InvalidArgumentError for an unknown id.
+        /// Returns the service's id of the item that has the id `clientId` in the client. Throws an
+        /// InvalidArgumentError if there is none.
         virtual int32_t GetServersID(int32_t gender, int32_t clientId) const;
 
     protected:
@@ -63,50 +68,54 @@ public:
 
     virtual ~SentenceToAvatar() = default;
 
-    /// None when the last request succeeded.
+    /// Reason why the last request failed; std::nullopt if it succeeded.
     std::optional<std::string> Error;
-    /// False when the last sentence was a change.
+    /// True if the last sentence asks for a new avatar, false if it changes the existing avatar.
     bool IsNewRole = false;
     std::optional<std::string> Answer;
     std::optional<WebFaceData> SkeletonPoint;
     std::optional<std::string> Gender;
-    /// For callers; nothing here fills them.
+    /// Callers may store their own data in `Slots` and `Shoes`. This class doesn't use these members.
     engine::OrderedMap<std::string, std::vector<SlotsDescribe>> Slots;
     int32_t Shoes = 0;
 
     virtual const Parts& Description() const { return m_description; }
     virtual void SetDescription(Parts value) { m_description = std::move(value); }
-    /// The results as the service reads them.
+    /// Returns the last avatar's face, gender and parts as JSON. Requests that change this avatar contain
+    /// this JSON, so that the service knows what to change.
     std::string RealTimeData() const;
 
-    /// A new avatar.
+    /// Prepares a request for a new avatar. `content`: the user's sentence that describes it.
     void SetContent(std::string username, const std::string& content);
-    /// A change to the last one.
+    /// Prepares a request that changes the last generated avatar. `content`: the user's sentence that
+    /// describes the change.
     void SetContent(const std::string& content);
-    /// Sends the last content.
+    /// Sends the request that SetContent() prepared last.
     engine::Task<> Request();
 
 protected:
     explicit SentenceToAvatar(std::string url) : m_postURL(std::move(url)) {}
 
-    /// The form before a change adds its "json".
+    /// Returns the request's fields for the sentence `content`. If the request changes an avatar,
+    /// SetContent() adds RealTimeData() as the field "json".
     virtual engine::JsonData MakeForm(const std::string& content) const = 0;
-    /// Puts the form into the request.
-    virtual void Pack(const engine::JsonData& form, engine::HttpCall& call) = 0;
-    /// Finds the avatar in the reply and hands it to Parse().
+    /// Writes the fields in `form` into the body of the request `call`.
+    virtual void SetRequestBody(const engine::JsonData& form, engine::HttpCall& call) = 0;
+    /// Finds the avatar in the response and passes it to Parse().
     virtual void ParseDownload(const engine::JsonData& reply) = 0;
-    /// All or nothing; throws a JsonError.
+    /// Stores the results that `result` contains. If any of them is invalid, throws a JsonError and keeps all
+    /// old results.
     virtual void Parse(const engine::JsonData& result);
-    void Fail(std::string error);
+    void SetError(std::string error);
 
-    /// None until there was a new avatar.
+    /// Name of the user for whom the last new avatar was requested; std::nullopt before the first request.
     std::optional<std::string> m_currentUsername;
     engine::JsonData m_dataFormFields;
 
 private:
     std::string m_postURL;
     Parts m_description;
-    /// Its task holds it until the reply is read.
+    /// The running request. Expires when its response has been read, so that the next request can start.
     std::weak_ptr<engine::HttpRequest> m_request;
 };
 

@@ -6,7 +6,7 @@
 #include "client/backend/HttpProtocol.h"
 #include "client/backend/IRestApiManager.h"
 #include "client/config/Rows.h"
-#include "client/config/Strict.h"
+#include "client/config/StrictReaders.h"
 #include "client/config/TableText.h"
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
@@ -15,10 +15,11 @@ namespace Telvo::Zuzi::QEL::Avatar::Protocol {
 
 namespace {
 
-/// Seconds after which a table that couldn't be had is asked for again.
-constexpr double Pause = 10;
-/// Seconds: a server may take a question and never answer it. On a slow line the whole table has to arrive.
-constexpr int Limit = 120;
+/// Seconds between two attempts to load a table.
+constexpr double RetryInterval = 10;
+/// Timeout in seconds for the list of items, since a server may accept a request and never respond. Must be
+/// long enough to receive the whole list over a slow connection.
+constexpr int Timeout = 120;
 
 }  // namespace
 
@@ -47,28 +48,28 @@ std::string AvatarClothingPropsManager::GetEquipmentConfig(const std::string& da
 }
 
 engine::Task<> AvatarClothingPropsManager::Polling() {
-    bool isThere = false;
-    const auto taken = [this, &isThere](int64_t, const engine::HttpHeaders&, const std::string& text) {
-        TakeItems(text);
-        isThere = true;
+    bool loaded = false;
+    const auto received = [this, &loaded](int64_t, const engine::HttpHeaders&, const std::string& text) {
+        ParseItems(text);
+        loaded = true;
     };
     const auto failed = [](int64_t, const std::string& error) {
         LoggerUtils::LogError("装备信息拉取失败  " + error);
     };
     while (true) {
         try {
-            // Since the beginning of time: all items.
+            // The date "0" requests all items, not only those that changed recently.
             co_await RestApi::Protocol::RestApiManager::_http(GetEquipmentConfig("0", ""), "GET", "", {},
-                                                              taken, failed, Limit, true);
+                                                              received, failed, Timeout, true);
         } catch (const std::exception& error) {
             failed(0, error.what());
         }
-        if (isThere) co_return;
-        co_await engine::Seconds(Pause);
+        if (loaded) co_return;
+        co_await engine::Seconds(RetryInterval);
     }
 }
 
-void AvatarClothingPropsManager::TakeItems(const std::string& reply) {
+void AvatarClothingPropsManager::ParseItems(const std::string& reply) {
     const JsonData answer = JsonData::Parse(reply);
     if (const JsonData* items = answer.GetValue("data")) {
         for (const JsonData& json : items->Elements()) {
@@ -76,14 +77,14 @@ void AvatarClothingPropsManager::TakeItems(const std::string& reply) {
                 const auto item = ClothingPropsModelsConfig::ParseJson2(json);
                 staticIDInfoDict.Set(item->staticID, *item);
             } catch (const engine::JsonError& error) {
-                LoggerUtils::LogError("An item to wear is left out: " + std::string(error.what()));
+                LoggerUtils::LogError("Ignoring an invalid item of clothing: " + std::string(error.what()));
             }
         }
     }
     LoggerUtils::Log("===AvatarClothingPropsManager 装备总数量更新2:" +
                      engine::ToText(staticIDInfoDict.Count()));
-    // Usually the models are there first.
-    if (!quicModelDict.Empty()) JoinTables();
+    // If the models haven't been loaded yet, ParseModels() calls JoinItemsWithModels() later.
+    if (!quicModelDict.Empty()) JoinItemsWithModels();
 }
 
 // --- The table of models
@@ -92,34 +93,35 @@ engine::Task<> AvatarClothingPropsManager::LoadModels() {
     while (true) {
         try {
             const std::string table = co_await Config::LoadText("ModelInfo.json");
-            TakeModels(table);
+            ParseModels(table);
             co_return;
         } catch (const std::exception& error) {
             saveModelDict.Clear();
-            LoggerUtils::LogError("There are no models to wear: " + std::string(error.what()));
+            LoggerUtils::LogError("Can't load the clothing models, trying again: " +
+                                  std::string(error.what()));
         }
-        co_await engine::Seconds(Pause);
+        co_await engine::Seconds(RetryInterval);
     }
 }
 
-void AvatarClothingPropsManager::TakeModels(const std::string& table) {
+void AvatarClothingPropsManager::ParseModels(const std::string& table) {
     saveModelDict.Clear();
     const JsonData models = table.empty() ? JsonData::Array() : JsonData::Parse(table);
     Config::ForEachRow<ModelInfoSave>(models, [this](const JsonData& json) {
         try {
-            TakeModel(json);
+            AddModel(json);
         } catch (const engine::JsonError& error) {
-            LoggerUtils::LogError("A model to wear is left out: " + std::string(error.what()));
+            LoggerUtils::LogError("Ignoring an invalid clothing model: " + std::string(error.what()));
         }
     });
-    JoinTables();
+    JoinItemsWithModels();
     LoggerUtils::Log(
         engine::Format("===AvatarClothingPropsManager####装扮:saveModelDict: {0}, quickstaticIDInfoDict: "
                        "{1}, quicModelDict: {2}",
                        saveModelDict.Count(), quickstaticIDInfoDict.Count(), quicModelDict.Count()));
 }
 
-void AvatarClothingPropsManager::TakeModel(const JsonData& json) {
+void AvatarClothingPropsManager::AddModel(const JsonData& json) {
     const auto model = std::make_shared<ModelInfoSave>(ModelInfoSave::Parse(json));
     if (model->addressablePath.empty())
         model->addressablePath = std::filesystem::path(model->assetsPath).stem().string();
@@ -130,7 +132,7 @@ void AvatarClothingPropsManager::TakeModel(const JsonData& json) {
     quick.addressablePath = engine::ReplaceAll(model->addressablePath, "High", "Low");
     quick.boneName = model->boneName;
     for (const ModelEquipmentPartsSave& part : model->partsList) {
-        if (part.isChoose) quick.partsList.push_back(AvatarPartType{Config::NumberOf<int32_t>(part.id)});
+        if (part.isChoose) quick.partsList.push_back(AvatarPartType{Config::ParseNumber<int32_t>(part.id)});
     }
     for (const ModelBonesOffsetDataSave& offset : model->boneOffsetDatas)
         quick.boneOffsetDatas.push_back(ModelBonesOffsetData::Parse(offset));
@@ -140,7 +142,7 @@ void AvatarClothingPropsManager::TakeModel(const JsonData& json) {
     saveModelDict.Set(model->id, model);
 }
 
-void AvatarClothingPropsManager::JoinTables() {
+void AvatarClothingPropsManager::JoinItemsWithModels() {
     const auto find = [this](const std::string& id) {
         const QuickModelInfo* model =
             id.empty() ? nullptr : quicModelDict.Find(std::string(engine::Trim(id)));
@@ -190,7 +192,8 @@ std::vector<ModelEquipmentPartsSave> AvatarClothingPropsManager::GetMoXingZhanWe
 
 namespace {
 
-std::vector<std::string> IdsOf(const std::vector<ModelEquipmentPartsSave>& parts, bool lowPriority) {
+std::vector<std::string> PartIdsByPriority(const std::vector<ModelEquipmentPartsSave>& parts,
+                                           bool lowPriority) {
     std::vector<std::string> ids;
     for (const ModelEquipmentPartsSave& part : parts) {
         if (part.lowPriority == lowPriority) ids.push_back(part.id);
@@ -202,12 +205,12 @@ std::vector<std::string> IdsOf(const std::vector<ModelEquipmentPartsSave>& parts
 
 std::vector<std::string> AvatarClothingPropsManager::GetMoXingZhanWeiHeightIDs(const AvatarEquipItem& item,
                                                                                AvatarGender gender) const {
-    return IdsOf(GetMoXingZhanWei(item, gender), false);
+    return PartIdsByPriority(GetMoXingZhanWei(item, gender), false);
 }
 
 std::vector<std::string> AvatarClothingPropsManager::GetMoXingZhanWeiLowIDs(const AvatarEquipItem& item,
                                                                             AvatarGender gender) const {
-    return IdsOf(GetMoXingZhanWei(item, gender), true);
+    return PartIdsByPriority(GetMoXingZhanWei(item, gender), true);
 }
 
 // --- Items

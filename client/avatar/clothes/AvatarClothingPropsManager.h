@@ -22,10 +22,11 @@ using Config::Define::Avatar::NewEquipNetData;
 using Config::Define::Avatar::QuickClothingPropsModelsConfig;
 using Config::Define::Avatar::QuickModelInfo;
 
-/// Everything that avatars can wear: the back end's list of items, and the shipped table of their models.
-/// Also reads and writes outfits, which name items by static id; see OutfitText.cpp.
+/// All items that avatars can wear: the server's list of items, and the shipped table of their models. Also
+/// converts outfits to and from text; see OutfitText.cpp. Outfits refer to items by static id, which is the
+/// same for every player's copy of an item.
 ///
-/// Whatever takes a gender counts all but women as men. Main thread only.
+/// Functions that take a gender treat everything but AvatarGender::Female as male. Main thread only.
 class AvatarClothingPropsManager : public VR::Singleton<AvatarClothingPropsManager> {
 public:
     template <typename T>
@@ -36,83 +37,92 @@ public:
     using Worn = engine::OrderedMap<int32_t, AvatarEquipItem>;
 
     ByStaticId<ClothingPropsModelsConfig> staticIDInfoDict;
-    /// Items with their models; a model that there isn't has no id.
+    /// Each item with its two models, one for women and one for men. If there is no model for a gender, the
+    /// `id` of that model is empty.
     ByStaticId<QuickClothingPropsModelsConfig> quickstaticIDInfoDict;
     ById<QuickModelInfo> quicModelDict;
     ById<std::shared_ptr<const ModelInfoSave>> saveModelDict;
 
-    /// Asks for both tables, again and again until they are there. Returns before that.
+    /// Starts loading the list of items and the table of models, and returns at once. Retries until both have
+    /// been loaded.
     void Init();
-    /// Only the models, which may have changed with the content.
+    /// Starts reloading the table of models. Call this after a content update, which may have changed it.
     void LoadSaveInfos();
     static std::string GetEquipmentConfig(const std::string& dateTime, const std::string& testStatus,
                                           const std::string& dataStatus = "online");
 
     // --- Models
 
-    /// None for an unknown id.
+    /// Returns the model with that id, or null.
     std::shared_ptr<const ModelInfoSave> FindSaveInfo(const std::string& identifier) const;
-    /// Those that there are.
+    /// Returns the models with these ids. Skips unknown ids.
     std::vector<std::shared_ptr<const ModelInfoSave>> FindSaveInfos(
         const std::vector<std::string>& identifier) const;
-    /// The first of the item's models that can take the part, whether it does or not.
+    /// Returns the first of the item's models whose `partsList` contains the part `id`, or null if there is
+    /// none. A `partsList` also contains parts that the model doesn't cover.
     std::shared_ptr<const ModelInfoSave> FindModelInfoSaveByPartID(const AvatarEquipItem& item,
                                                                    const std::string& id,
                                                                    AvatarGender gender) const;
 
-    /// The parts that the item takes.
+    /// Returns the avatar parts that the item's models for `gender` cover.
     std::vector<ModelEquipmentPartsSave> GetMoXingZhanWei(const AvatarEquipItem& item,
                                                           AvatarGender gender) const;
-    /// Their ids: those that the item holds against others, and those that it gives way in.
+    /// Returns the ids of the avatar parts that the item covers and where it takes precedence over other
+    /// items.
     std::vector<std::string> GetMoXingZhanWeiHeightIDs(const AvatarEquipItem& item,
                                                        AvatarGender gender) const;
+    /// Returns the ids of the avatar parts that the item covers, but where other items take precedence.
     std::vector<std::string> GetMoXingZhanWeiLowIDs(const AvatarEquipItem& item, AvatarGender gender) const;
 
     // --- Items
 
-    /// Ids of models, with ";" between them.
+    /// Returns the ids of the item's models for `gender`, separated by ";".
     static const std::string& GetEquipModelResId(const AvatarEquipItem& item, AvatarGender gender);
     static AvatarEquipItem& SetEquipModelResId(AvatarEquipItem& item, const std::string& resIds,
                                                AvatarGender gender);
-    /// Without models when the item is unknown.
+    /// Creates the item with that static id. If the id is unknown, the item has no models.
     AvatarEquipItem CreateAvatarItemByStaticID(uint64_t staticID) const;
     static AvatarEquipItem Config2AvatarEquipItem(uint64_t nID, uint64_t staticID, int32_t equipType,
                                                   const std::string& model1, const std::string& model2,
                                                   const std::string& model3, const std::string& model4,
                                                   const std::string& model5, const std::string& model6);
-    /// What a ready-made avatar wears; `allEquipData` may be none.
+    /// Returns the ids of the items that the ready-made avatar `id` wears. Returns an empty list if
+    /// `allEquipData` is null or doesn't contain this avatar.
     static std::vector<std::string> GetInitPartId(
         int32_t id, const std::map<int32_t, std::vector<EquipInitItem>>* allEquipData);
 
-    // --- Outfits. They come from other players: what can't be read, or unpacks to more than an outfit ever
-    // has, throws a runtime_error.
+    // --- Outfits as texts. A text may come from another player. So the functions that read it throw a
+    // std::runtime_error if it's invalid, or if it unpacks to more than any real outfit needs.
 
     std::string ItemDict2CompressString(const Worn& equipdict, const Worn& baseItemDict) const;
-    /// Leaves out what can't be had: `isIdNotFound` says whether there was any. Whoever writes the outfit
-    /// back keeps unknown items, which have no models.
+    /// Reads an outfit from a text. Skips invalid entries and unknown items, and sets `isIdNotFound` to
+    /// whether there were any. With `keepsUnknown`, unknown items stay in the outfit, but without models. Use
+    /// this if the outfit will be written back later.
     EquipNetData CompressString2ItemDict(const std::string& compressStr, bool& isIdNotFound,
                                          bool keepsUnknown = false) const;
-    /// The same with the models for one gender.
+    /// Reads an outfit from a text, as CompressString2ItemDict() does, but returns each item with its model
+    /// for `avatarGender`. Always skips unknown items.
     NewEquipNetData NewCompressString2ItemDict(const std::string& compressStr, bool& isIdNotFound,
                                                AvatarGender avatarGender) const;
-    /// Colours by material.
+    /// Returns the colours of materials as a compressed text.
     static std::string ColorDict2CompressString(const Texts& colorDict);
-    /// Empty when it fails.
+    /// Compresses a text and encodes it as Base64. Returns an empty string if that fails.
     static std::string Compress(const std::string& value);
     static std::string Decompress(const std::string& value);
 
-    // States by part number: without the parts where nothing is worn, and with them again.
+    // `dict`: the state of each avatar part, by part number. ZipPartDict() returns the map without the parts
+    // where nothing is worn. ReZipPartDict() adds these parts again.
     static Texts ZipPartDict(const Texts& dict);
     static Texts ReZipPartDict(const Texts& dict);
 
 private:
     engine::Task<> Polling();
-    void TakeItems(const std::string& reply);
+    void ParseItems(const std::string& reply);
     engine::Task<> LoadModels();
-    void TakeModels(const std::string& table);
-    void TakeModel(const engine::JsonData& json);
-    /// Brings items and models together.
-    void JoinTables();
+    void ParseModels(const std::string& table);
+    void AddModel(const engine::JsonData& json);
+    /// Fills quickstaticIDInfoDict from the items and their models.
+    void JoinItemsWithModels();
 };
 
 }  // namespace Telvo::Zuzi::QEL::Avatar::Protocol

@@ -14,13 +14,14 @@ constexpr Part AllParts[] = {
 #undef PART
 };
 
-// New standard avatars have their own numbers: first the body's meshes, then what hangs on it.
+// Lowest part numbers of "new standard" avatars, the latest generation: `FirstMesh` for meshes of the body,
+// `FirstAttachment` for things that the avatar wears or holds. Parts of older generations have lower numbers.
 constexpr Part FirstMesh{10000}, FirstAttachment{20000};
 
 }  // namespace
 
 const BaseAvatarEquipmentData::TextDict& BaseAvatarEquipmentData::DefaultColorDic() {
-    // Letter by letter as the artists named the materials.
+    // These are exactly the names that the artists gave to the materials. Don't correct them.
     static const TextDict colors = [] {
         TextDict named;
         for (const char* skin : {"CM_All_Vask_Avatar_Body_Mat", "CM_All_Vask_Avatar_BodyLOD_Mat",

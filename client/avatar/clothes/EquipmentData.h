@@ -10,28 +10,30 @@
 
 namespace Telvo::Zuzi::QEL::Avatar::Abstract {
 
-/// What an avatar wears while it is dressed. This base only knows what all avatars have in common. Main
-/// thread only.
+/// Base class for the equipment of an avatar that is being dressed. Contains only the defaults, which are the
+/// same for all avatars. Main thread only.
 class BaseAvatarEquipmentData {
 public:
     using AvatarPartType = Config::Define::Avatar::AvatarPartType;
-    /// Colours by material, or states by part number.
+    /// Maps materials to colours, or the numbers of avatar parts to their states.
     using TextDict = engine::OrderedMap<std::string, std::string>;
     using PartDict = engine::OrderedMap<AvatarPartType, std::string>;
 
-    /// Stands for a part where nothing is worn.
+    /// State of a part where nothing is worn.
     static constexpr const char* Nothing = "-1";
 
     virtual ~BaseAvatarEquipmentData() = default;
 
-    /// "#2f0200" for hair, "#FFFFFF" for skin. Names count to the last blank.
+    /// Returns the default colour of each material: "#2f0200" for hair, "#FFFFFF" for skin. Spaces in the
+    /// names of materials matter, even at the end.
     static const TextDict& DefaultColorDic();
-    /// All parts of new standard avatars, as they are before anything is worn. Whoever empties it gets it
-    /// back with the next call.
+    /// Returns the states of all parts of a "new standard" avatar, the latest generation, that wears nothing
+    /// yet: "0" for meshes of the body, `Nothing` for other parts. All callers share this map. If one of them
+    /// clears it, the next call fills it again.
     static TextDict& NullPartDict();
-    /// Only the body's meshes.
+    /// Returns the same states as NullPartDict(), but only for the parts that are meshes of the body.
     static PartDict& NullPartDictnew();
-    // The parts are what they are: these change nothing.
+    // The next two functions do nothing, since the initial states are fixed.
     static void SetNullPartDict(const TextDict&) {}
     static void SetNullPartDictnew(const PartDict&) {}
 
@@ -43,7 +45,7 @@ protected:
 
 }  // namespace Telvo::Zuzi::QEL::Avatar::Abstract
 
-/// The equipment of one avatar. Session modules fill it while they dress the avatar.
+/// The equipment of one avatar. Downloaded modules fill it while they dress the avatar.
 class CustomAvatarEquipmentData : public Telvo::Zuzi::QEL::Avatar::Abstract::BaseAvatarEquipmentData {
 public:
     using AMode = Telvo::Zuzi::QEL::Config::Define::Avatar::AMode;
@@ -52,21 +54,22 @@ public:
     using DefaultParts = std::map<AMode, std::set<AvatarPartType>>;
     template <typename T>
     using ByPart = engine::OrderedMap<AvatarPartType, T>;
-    /// By part number.
+    /// Items by part number.
     using Items = engine::OrderedMap<int32_t, AvatarEquipItem>;
 
-    /// What an avatar of each mode begins with; made anew by each call.
+    /// Returns the parts that a new avatar has, for each kind of avatar. Callers may change the returned map;
+    /// the next call restores the defaults.
     DefaultParts& Init_default_parts();
     ByPart<EquipToLoadData>& EquipDict() { return _equipDict; }
 
     ByPart<int32_t> EquipDictUpdate;
     ByPart<EquipToLoadData> PrepareEquipDict;
     std::vector<EquipToLoadData> EquipToLoad;
-    /// What is worn, and what is about to be.
+    /// `EquipedItemDict`: items that are worn. `toEquipedItemDict`: items that are about to be put on.
     Items EquipedItemDict, toEquipedItemDict;
-    /// States by part number.
+    /// The state of each avatar part, by part number: `Nothing` where nothing is worn.
     TextDict EquipedPartDict;
-    /// What lies under the worn things.
+    /// Base items, which the avatar wears underneath the items in `EquipedItemDict`.
     Items equipedBaseItemDict;
 
 private:

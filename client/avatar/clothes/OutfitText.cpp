@@ -3,8 +3,9 @@
 #include "client/framework/LoggerUtils.h"
 #include "engine/base/Crypto.h"
 
-// An outfit is a packed JSON object: {"102":"501,77,901,a|b"} says that on part 102 the item 501 is worn,
-// which is the player's thing 77, over the item 901, in the materials a and b.
+// An outfit is written as a compressed JSON object such as {"102":"501,77,901,a|b"}. Each key is the number
+// of an avatar part. Each value has four fields: static id of the worn item, id of the player's own copy of
+// it, static id of the base item that is worn underneath, and the materials.
 
 namespace Telvo::Zuzi::QEL::Avatar::Protocol {
 
@@ -14,10 +15,10 @@ using engine::JsonData;
 
 namespace {
 
-constexpr std::string_view Mark = "newstandard:";
+constexpr std::string_view Prefix = "newstandard:";
 
-/// Outfits take a few kilobytes.
-constexpr size_t MostBytes = 64 << 10;
+/// Maximum size of an unpacked outfit in bytes. Real outfits take a few kilobytes.
+constexpr size_t MaxBytes = 64 << 10;
 
 }  // namespace
 
@@ -27,13 +28,13 @@ std::string AvatarClothingPropsManager::Compress(const std::string& value) {
     try {
         return engine::ToBase64(engine::GZip(value));
     } catch (const std::exception& error) {
-        LoggerUtils::LogError("A text can't be packed: " + std::string(error.what()));
+        LoggerUtils::LogError("Can't compress a text: " + std::string(error.what()));
         return "";
     }
 }
 
 std::string AvatarClothingPropsManager::Decompress(const std::string& value) {
-    return engine::RepairUtf8(engine::GUnzip(engine::FromBase64(value), MostBytes));
+    return engine::RepairUtf8(engine::GUnzip(engine::FromBase64(value), MaxBytes));
 }
 
 std::string AvatarClothingPropsManager::ColorDict2CompressString(const Texts& colorDict) {
@@ -50,7 +51,8 @@ std::string AvatarClothingPropsManager::ColorDict2CompressString(const Texts& co
 
 std::string AvatarClothingPropsManager::ItemDict2CompressString(const Worn& equipdict,
                                                                 const Worn& baseItemDict) const {
-    // By part: the worn item's two ids, the base item's, the materials.
+    // The fields of each part's entry: static id of the item, id of the player's own copy, static id of the
+    // base item, and the materials.
     engine::OrderedMap<int32_t, std::vector<std::string>> slots;
     for (const auto& [part, item] : equipdict) {
         slots.Set(part, {engine::ToText(item.StaticID), engine::ToText(item.nID), "",
@@ -65,7 +67,7 @@ std::string AvatarClothingPropsManager::ItemDict2CompressString(const Worn& equi
     }
     JsonData outfit = JsonData::Object();
     for (const auto& [part, fields] : slots) outfit[engine::ToText(part)] = engine::Join(fields, ",");
-    const std::string text = std::string(Mark) + Compress(outfit.Write());
+    const std::string text = std::string(Prefix) + Compress(outfit.Write());
     LoggerUtils::Log("换装压缩字符:" + text);
     return text;
 }
@@ -76,17 +78,18 @@ namespace {
 
 struct Slot {
     int32_t part = 0;
-    /// 0 where there is none.
+    /// `staticId`: the worn item. `ownId`: the player's own copy of this item. `baseId`: static id of the
+    /// base item that is worn underneath. An id is 0 if it's missing in the text.
     uint64_t staticId = 0, ownId = 0, baseId = 0;
     std::vector<std::string> materials;
 };
 
-/// Leaves out slots that say nothing, and tells so.
+/// Reads the entries of an outfit. Skips invalid entries, and sets `isIdNotFound` to whether there were any.
 std::vector<Slot> ReadSlots(std::string text, bool& isIdNotFound) {
     isIdNotFound = false;
-    if (text.starts_with(Mark)) text.erase(0, Mark.size());
+    if (text.starts_with(Prefix)) text.erase(0, Prefix.size());
     const JsonData outfit = JsonData::Parse(AvatarClothingPropsManager::Decompress(text));
-    if (!outfit.IsObject()) throw engine::JsonError("an outfit is an object");
+    if (!outfit.IsObject()) throw engine::JsonError("expected an object");
     std::vector<Slot> slots;
     for (const auto& [name, value] : outfit.Members()) {
         const auto part = engine::ParseInteger<int32_t>(name);

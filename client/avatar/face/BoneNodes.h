@@ -10,16 +10,19 @@
 
 namespace LOM::Ivra {
 
-/// The bones of a figure by name, as they were when it was built. Hidden ones don't count.
+/// An index of a figure's bones by name. It contains the bones that were active when it was constructed.
 class BoneNodes {
 public:
-    /// Where numbers in parentheses are dropped, "Jaw (1)" is a "Jaw" too; of several the last one counts.
+    /// How names are indexed. `Short` drops everything from "(" on, so that the bone "Jaw (1)" is found as
+    /// "Jaw". `Whole` keeps names as they are. If several bones have the same name, the last one is found.
     enum class Keys { Short, Whole };
     explicit BoneNodes(engine::Transform* rootBone, Keys keys = Keys::Short);
 
-    /// A last word after a blank is ignored: "Jaw x" finds "Jaw".
+    /// Returns the bone with that name, or null. Ignores the last space in `name` and what follows: "Jaw x"
+    /// finds the bone "Jaw".
     engine::Maybe<engine::Transform> GetBoneObject(std::string_view name) const;
-    /// The bones of what is attached that go with this one, "Hair_Jaw" for "Jaw". Entries may be none.
+    /// Returns the hair bone that belongs to the bone `name`: "Hair_Jaw" for "Jaw". The list always has one
+    /// entry, which is null if there is no such bone.
     std::vector<engine::Transform*> GetCorrelationBoneObject(std::string_view name) const;
 
 private:
@@ -28,8 +31,8 @@ private:
         m_allBones;
 };
 
-/// The bones that a point of the node table names: one, or the left and the right one. Another count is a
-/// malformed path.
+/// Returns the names of the bones in the path of a NodeInfoData: one for "a/jaw", two for "a/left;a/right".
+/// If there are more than two, the path is malformed.
 std::vector<std::string> BoneNames(std::string_view path);
 
 }  // namespace LOM::Ivra

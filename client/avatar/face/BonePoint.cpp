@@ -15,7 +15,7 @@ void IChangeTransformRelative::RChangeAll(const PointAxes& axes) {
     }
 }
 
-std::string WithBeginning(std::string_view beginning, const std::string& name) {
+std::string ReplacePrefix(std::string_view beginning, const std::string& name) {
     const size_t cut = name.find('_');
     return cut == std::string::npos ? name : std::string(beginning) + name.substr(cut);
 }
@@ -24,7 +24,7 @@ namespace BonePointMethodsB {
 
 namespace {
 
-float& Component(engine::Vector3& vector, AxisXYZType xyz) {
+float& AxisValue(engine::Vector3& vector, AxisXYZType xyz) {
     switch (xyz) {
         case AxisXYZType::X:
             return vector.x;
@@ -70,17 +70,17 @@ void BonePoint::AddAttach(const std::vector<engine::Transform*>& nodes) {
 
 float BonePoint::GetStartLocal(AxisType axis, AxisXYZType xyz) const {
     engine::Vector3 start = m_startLocal.at(static_cast<size_t>(axis));
-    return Component(start, xyz);
+    return AxisValue(start, xyz);
 }
 
 void BonePoint::Set(AxisType axis, AxisXYZType xyz, float value) {
     engine::Vector3 target = m_nodeObject.Get(axis);
-    Component(target, xyz) = value;
-    // Shapes come from the network, where a number may be too large for 32 bits.
+    AxisValue(target, xyz) = value;
+    // Ignore values that aren't finite: a double from the network may be too large for a float.
     if (!std::isfinite(value)) return;
     m_nodeObject.Set(axis, target);
     for (auto& [name, attached] : m_attach) {
-        // Hair comes and goes while the face stays.
+        // Skip attached bones that have been destroyed: hair can be replaced while the face stays.
         if (attached.Target) attached.Set(axis, target);
     }
 }
@@ -95,7 +95,7 @@ BonePoint& BonePoint::operator-(const ParameterSingleBP& change) {
     return *this;
 }
 
-void ChangePair(BonePoint& left, BonePoint& right, const ParameterSingleBP& change) {
+void ChangeSymmetrically(BonePoint& left, BonePoint& right, const ParameterSingleBP& change) {
     left + change;
     if (IsMirrored(change.Axis, change.XYZ))
         right - change;
@@ -103,8 +103,8 @@ void ChangePair(BonePoint& left, BonePoint& right, const ParameterSingleBP& chan
         right + change;
 }
 
-void AttachTwins(BonePoint& right, const std::vector<engine::Transform*>& leftNodes,
-                 std::string (*twinName)(const std::string& name)) {
+void AttachMirrorNodes(BonePoint& right, const std::vector<engine::Transform*>& leftNodes,
+                       std::string (*twinName)(const std::string& name)) {
     for (const engine::Transform* node : leftNodes) {
         if (!node || !node->Parent()) continue;
         const auto twin = node->Parent()->Owner().Find(twinName(node->Owner().Name()));

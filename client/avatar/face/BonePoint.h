@@ -10,7 +10,7 @@
 
 namespace LOM::Ivra {
 
-/// Named changes of one value of a bone, measured from its start pose.
+/// Setters for single values of a bone's transform. Each value is an offset from the bone's start pose.
 class IChangeTransformRelative {
 public:
     virtual ~IChangeTransformRelative() = default;
@@ -27,11 +27,11 @@ public:
 
 protected:
     virtual void RChange(AxisType axis, AxisXYZType xyz, float value) = 0;
-    /// All nine.
+    /// Sets all nine offsets: position, rotation and scale on each axis.
     void RChangeAll(const PointAxes& axes);
 };
 
-/// The same with the value itself.
+/// Setters for single values of a bone's transform. Each value is absolute, not an offset.
 class IChangeTransformAbsolute {
 public:
     virtual ~IChangeTransformAbsolute() = default;
@@ -50,47 +50,50 @@ protected:
     virtual void AChange(AxisType axis, AxisXYZType xyz, float value) = 0;
 };
 
-/// True for values that turn their sign from the left side of the face to the right one.
+/// Returns true for values that have opposite signs on the left and the right side of a face.
 constexpr bool IsMirrored(AxisType axis, AxisXYZType xyz) {
     return axis == AxisType::Position ? xyz == AxisXYZType::X
                                       : axis == AxisType::Rotation && xyz != AxisXYZType::X;
 }
 
-/// The name with all from its first "_" on, behind another beginning; without "_" the whole name.
-std::string WithBeginning(std::string_view beginning, const std::string& name);
+/// Returns `name` with `beginning` in place of everything before the first "_": "left_eye" becomes
+/// "right_eye" if `beginning` is "right". A name without "_" stays as it is.
+std::string ReplacePrefix(std::string_view beginning, const std::string& name);
 
 namespace BonePointMethodsB {
 
-/// One change: `bone + change` or `bone - change` sets that value to its start, plus or minus this one.
+/// An offset for one value of a bone. `bone + change` sets that value to its start value plus `Value`, and
+/// `bone - change` to its start value minus `Value`.
 struct ParameterSingleBP {
     AxisType Axis = AxisType::Position;
     AxisXYZType XYZ = AxisXYZType::X;
     float Value = 0;
 };
 
-/// A bone's position, angles and scale as if they were an array.
+/// Reads and writes a bone's local transform. The AxisType selects position, rotation (in degrees) or scale.
 class NodeTransform {
 public:
     explicit NodeTransform(engine::Transform* target) : Target(target) {}
 
     engine::Ref<engine::Transform> Target;
 
-    /// Minus infinity on all axes for an unknown kind, and writing that does nothing.
+    /// For an unknown `axis`, Get() returns minus infinity in all components, and Set() does nothing.
     engine::Vector3 Get(AxisType axis) const;
     void Set(AxisType axis, engine::Vector3 value);
 };
 
-/// One moved bone: the pose that it had at first, and the bones that copy it.
+/// A bone with its start pose, from which offsets are measured, and the attached bones that copy its changes.
 class BonePoint {
 public:
     explicit BonePoint(engine::Transform& bone);
 
     const NodeTransform& NodeObject() const { return m_nodeObject; }
-    /// None among them is skipped.
+    /// Attaches bones, which copy all later changes of this bone. Skips null entries.
     void AddAttach(const std::vector<engine::Transform*>& nodes);
     float GetStartLocal(AxisType axis, AxisXYZType xyz) const;
-    /// Attached bones take over all three values of that kind. Throws an out_of_range for an unknown
-    /// component; a value that is no finite number changes nothing.
+    /// Sets one value of the bone, such as the x coordinate of its position. Attached bones then copy the
+    /// whole position, rotation or scale. Throws a std::out_of_range for an unknown `xyz`. Ignores a `value`
+    /// that isn't finite.
     void Set(AxisType axis, AxisXYZType xyz, float value);
 
     BonePoint& operator+(const ParameterSingleBP& change);
@@ -102,11 +105,12 @@ private:
     std::map<std::string, NodeTransform> m_attach;
 };
 
-/// Both sides of a face at once: the right bone is the left one's mirror image.
-void ChangePair(BonePoint& left, BonePoint& right, const ParameterSingleBP& change);
-/// To the right bone, what goes with it as `leftNodes` go with the left one: their siblings, by name.
-void AttachTwins(BonePoint& right, const std::vector<engine::Transform*>& leftNodes,
-                 std::string (*twinName)(const std::string& name));
+/// Applies `change` to the left bone, and its mirror image to the right bone.
+void ChangeSymmetrically(BonePoint& left, BonePoint& right, const ParameterSingleBP& change);
+/// Attaches nodes to `right`, the right bone of a pair: the counterparts of `leftNodes`, which are attached
+/// to the left bone. A node's counterpart is its sibling with the name that `twinName` returns.
+void AttachMirrorNodes(BonePoint& right, const std::vector<engine::Transform*>& leftNodes,
+                       std::string (*twinName)(const std::string& name));
 
 }  // namespace BonePointMethodsB
 

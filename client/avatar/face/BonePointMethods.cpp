@@ -4,8 +4,8 @@ namespace LOM::Ivra {
 
 namespace {
 
-/// Absolute values of the figure's middle and left side count the other way round on these.
-constexpr bool IsTurned(AxisType axis, AxisXYZType xyz) {
+/// Returns true if AChange() negates this value for a single bone, and for the left bone of a pair.
+constexpr bool IsNegated(AxisType axis, AxisXYZType xyz) {
     return (axis == AxisType::Position && xyz == AxisXYZType::X) ||
            (axis == AxisType::Rotation && xyz == AxisXYZType::Y);
 }
@@ -22,7 +22,7 @@ void CentrePoint::RChange(AxisType axis, AxisXYZType xyz, float value) {
 }
 
 void CentrePoint::AChange(AxisType axis, AxisXYZType xyz, float value) {
-    m_bonePoint.Set(axis, xyz, IsTurned(axis, xyz) ? -value : value);
+    m_bonePoint.Set(axis, xyz, IsNegated(axis, xyz) ? -value : value);
 }
 
 double PairPoint::GetFormValue(AxisType aType, AxisXYZType xyz, double value) const {
@@ -32,18 +32,18 @@ double PairPoint::GetFormValue(AxisType aType, AxisXYZType xyz, double value) co
 }
 
 void PairPoint::RChange(AxisType axis, AxisXYZType xyz, float value) {
-    ChangePair(m_leftBonePoint, m_rightBonePoint, {axis, xyz, value});
+    ChangeSymmetrically(m_leftBonePoint, m_rightBonePoint, {axis, xyz, value});
 }
 
 void PairPoint::AChange(AxisType axis, AxisXYZType xyz, float value) {
-    m_leftBonePoint.Set(axis, xyz, IsTurned(axis, xyz) ? -value : value);
+    m_leftBonePoint.Set(axis, xyz, IsNegated(axis, xyz) ? -value : value);
     m_rightBonePoint.Set(axis, xyz, value);
 }
 
 void BonePointMethodsB::FigureBonePoint_LR::SetAttach(const std::vector<engine::Transform*>& nodes) {
     m_leftBonePoint.AddAttach(nodes);
-    AttachTwins(m_rightBonePoint, nodes,
-                [](const std::string& name) { return WithBeginning("right", name); });
+    AttachMirrorNodes(m_rightBonePoint, nodes,
+                      [](const std::string& name) { return ReplacePrefix("right", name); });
 }
 
 }  // namespace LOM::Ivra

@@ -3,12 +3,12 @@
 #include "client/avatar/face/BoneNodes.h"
 #include "client/avatar/face/FigureBonePoint.h"
 
-// The kinds of points, in two families: they move bones alike, but convert values and attach bones each in
-// its own way. Figures are built with B.
+// The classes of face points, in two variants: BonePointMethodsA and BonePointMethodsB. Both move bones in
+// the same way, but they convert values and attach bones differently. Figures use variant B.
 
 namespace LOM::Ivra {
 
-/// Moves one bone.
+/// A face point that moves one bone.
 class CentrePoint : public FigureBonePoint {
 public:
     double GetFormValue(AxisType aType, AxisXYZType xyz, double value) const override;
@@ -23,20 +23,22 @@ protected:
     BonePointMethodsB::BonePoint m_bonePoint;
 };
 
-/// Moves two bones as each other's mirror image. Named "left_..." whatever stands before the left bone's
-/// first "_". All conversions go by the left bone.
+/// A face point that moves a left and a right bone as mirror images. Its name is that of the left bone, with
+/// "left" in place of everything before the first "_". GetPointValue() and GetFormValue() use the start pose
+/// of the left bone.
 class PairPoint : public FigureBonePoint {
 public:
     double GetFormValue(AxisType aType, AxisXYZType xyz, double value) const override;
 
 protected:
     PairPoint(NodeInfoData data, engine::Transform& left, engine::Transform& right)
-        : FigureBonePoint(std::move(data), WithBeginning("left", left.Owner().Name())),
+        : FigureBonePoint(std::move(data), ReplacePrefix("left", left.Owner().Name())),
           m_leftBonePoint(left),
           m_rightBonePoint(right) {}
 
     void RChange(AxisType axis, AxisXYZType xyz, float value) override;
-    /// A turn about z isn't mirrored here.
+    /// Sets one value of both bones: the right bone gets `value`, the left bone the mirrored value. Unlike
+    /// RChange(), doesn't mirror rotations about z: there, both bones get `value`.
     void AChange(AxisType axis, AxisXYZType xyz, float value) override;
 
     BonePointMethodsB::BonePoint m_leftBonePoint, m_rightBonePoint;
@@ -63,7 +65,8 @@ public:
     double GetPointValue(AxisType aType, AxisXYZType xyz, double value) const override {
         return value - m_leftBonePoint.GetStartLocal(aType, xyz);
     }
-    /// Also finds each one's right sibling, "right_..." in the same way as the point's own name.
+    /// Attaches `nodes` to the left bone, and a sibling of each node to the right bone. The sibling's name
+    /// has "right" in place of everything before the first "_": "right_jaw" for "Hair_jaw".
     void SetAttach(const std::vector<engine::Transform*>& nodes) override;
 };
 
@@ -71,7 +74,8 @@ public:
 
 namespace BonePointMethodsA {
 
-/// Finds the "Hair_" bone that copies it by itself.
+/// A face point whose constructor attaches a hair bone: "Hair_jaw" for the point "jaw". SetAttach() does
+/// nothing.
 class FigureBonePoint_Centre : public CentrePoint {
 public:
     FigureBonePoint_Centre(NodeInfoData data, engine::Transform& nodeObject, const BoneNodes& bones)

@@ -8,7 +8,8 @@
 
 namespace {
 
-/// What begins with "_" is a pair: a bone with "left" before it and one with "right".
+/// Names of a face's points. If a name begins with "_", the point is a pair of bones: "_jaw" stands for
+/// "left_jaw" and "right_jaw".
 constexpr std::string_view Points[] = {
     "forehead",       "chin",          "nose",           "whole_nose",     "nose_bridge",   "nose_tip",
     "nose_under",     "whole_mouth",   "upperlip_mid",   "lowerlip_mid",   "head",          "head_tip",
@@ -18,7 +19,8 @@ constexpr std::string_view Points[] = {
     "_nose_nosewing", "_mouth_corner", "_upperlip_side", "_lowerlip_side", "_whole_ear",    "_ear_rota",
     "_eartip"};
 
-/// From the scene's root on; below a woman's head, from there on.
+/// Returns the path of `object` below the head, as in the node table: the path from the scene's root without
+/// "/Head/female_head/".
 std::string PathOf(const engine::SceneObject& object) {
     std::string path;
     for (const engine::SceneObject* above = &object; above; above = above->Parent())
@@ -29,8 +31,8 @@ std::string PathOf(const engine::SceneObject& object) {
 }  // namespace
 
 void GetNodeInfoPath::OnStarted() {
-    // An installed client can't write there.
-    engine::Guarded("GetNodeInfoPath", [this] {
+    // If writing fails, only log the error: in an installed client, shipped files are read-only.
+    engine::CatchAndLog("GetNodeInfoPath", [this] {
         InitSavePathFile();
         Saves();
     });
@@ -51,7 +53,7 @@ void GetNodeInfoPath::Saves() {
         const auto centre = paths.find(point);
         const auto left = paths.find("left" + std::string(point));
         const auto right = paths.find("right" + std::string(point));
-        // A point that the model lacks repeats the one before it, so that the ids stay without gaps.
+        // If the model lacks a point, repeat the path of the point before it, so that the ids have no gaps.
         if (centre != paths.end())
             found = centre->second;
         else if (left != paths.end() && right != paths.end())

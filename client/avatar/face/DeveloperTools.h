@@ -15,16 +15,17 @@ struct NodeInfoContainer {
 };
 BOOST_DESCRIBE_STRUCT(NodeInfoContainer, (), (personList))
 
-/// Put on a face model, it writes where the face's points are below it to "Table/NodeInfo1.json" among the
-/// shipped files. That is a draft of the node table, which is the list alone.
+/// A developer tool that writes a draft of the node table, which NodeInfoDataManager reads. Add the component
+/// to a face model: on start, it writes the paths of the bones that move the face to the shipped file
+/// "Table/NodeInfo1.json". The real node table has the same rows, but in a plain array without `personList`.
 class GetNodeInfoPath : public engine::Component {
 public:
     void OnStarted() override;
 
-    /// Makes the file when it's missing.
+    /// Sets the path of the output file, and creates the file if it's missing.
     void InitSavePathFile();
     void Saves();
-    /// At a path below this object.
+    /// Returns the object at `path` below this one, or null.
     engine::Maybe<engine::SceneObject> FindObj(std::string_view path) const { return Owner().Find(path); }
 
     BOOST_DESCRIBE_CLASS(GetNodeInfoPath, (engine::Component), (), (), ())
@@ -33,13 +34,13 @@ private:
     std::string m_fileName;
 };
 
-/// Tints a widget while it is pressed; afterwards it is white.
+/// A component that tints a widget while it is pressed, and makes it white afterwards.
 class OnClickChangeColorComponent : public engine::Component,
                                     public engine::ui::DownHandler,
                                     public engine::ui::UpHandler {
 public:
     engine::Colour clickColor{1, 1, 1, 0.8f};
-    /// The first one below this object when it isn't set.
+    /// The widget to tint. If null, the first widget on or below this object is used.
     engine::Ref<engine::ui::Graphic> toChangeColorTarget;
 
     void OnPointerDown(engine::ui::PointerData& /*data*/) override { Tint(clickColor); }
@@ -52,7 +53,7 @@ private:
     void Tint(engine::Colour colour);
 };
 
-/// Holds on to a sky for those who look for it.
+/// A component that refers to the sky object, so that other code can find it.
 class SkyBoxController : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> skybox;

@@ -17,14 +17,14 @@ public:
     virtual void Enter() = 0;
     virtual void Exit() = 0;
 
-    /// The object at a path "a/b" below the head; none when there is none.
+    /// Returns the object at a path like "a/b" below `head`, or null.
     static engine::Maybe<engine::SceneObject> GetTarget(std::string_view path,
                                                         const engine::SceneObject& head) {
         return head.Find(path);
     }
 };
 
-/// Something of a face that up to three sliders shape.
+/// A part of a face that is shaped with up to three sliders.
 class FigurePointBase : public FigureBase {
 public:
     void Enter() override {}
@@ -35,17 +35,19 @@ public:
     virtual void ChangeForm(int32_t index, float value) = 0;
 };
 
-/// A named point of a face, which moves one bone or a mirrored pair. Made by FigurePoint::Create.
+/// A named point of a face, which moves one bone or a mirrored pair of bones. Create it with
+/// FigurePoint::Create().
 ///
-/// Changes don't add up: all are measured from the pose that the bones had when the point was made.
+/// Offsets don't accumulate: each offset is measured from the pose that the bones had when the point was
+/// created.
 class FigureBonePoint : public FigurePointBase,
                         public IChangeTransformRelative,
                         public IChangeTransformAbsolute {
 public:
     std::string NodeName;
-    /// As last applied; none before.
+    /// The offsets that SetPointData() or ChangeForm() applied last; std::nullopt before the first call.
     std::optional<PointAxes> AxisValueDatas;
-    /// What the three sliders change.
+    /// What the sliders change: position, rotation or scale. The three sliders stand for x, y and z.
     AxisType OptionAxisType = AxisType::Position;
 
     void ChangeForm_1(float value) override { ChangeForm(0, value); }
@@ -54,13 +56,17 @@ public:
     void ChangeForm(int32_t index, float value) override;
 
     void SetPointData(const PointAxes& axes);
-    /// The relative change of that value; good for as long as the point is.
+    /// Returns a function that sets the offset of one value. Don't call that function after the point has
+    /// been destroyed.
     std::function<void(float)> GetAxisEvent(AxisType aType, AxisXYZType xyz);
 
-    /// Between a bone's value and the offset that a data set holds, or that a slider shows.
+    /// GetPointValue() converts a bone's local value to an offset from the start pose, as in BonePointData.
+    /// GetFormValue() converts a slider's offset to the bone's local value. If IsMirrored() is true for a
+    /// value, derived classes may negate the value, the start pose or both.
     virtual double GetPointValue(AxisType aType, AxisXYZType xyz, double value) const = 0;
     virtual double GetFormValue(AxisType aType, AxisXYZType xyz, double value) const = 0;
-    /// Bones that are to copy the point's (left) one; none among them is skipped.
+    /// Attaches `nodes` to the point's bone, or to the left bone of a pair, so that they copy its changes.
+    /// Skips null entries.
     virtual void SetAttach(const std::vector<engine::Transform*>& nodes) = 0;
 
 protected:

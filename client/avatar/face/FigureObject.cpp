@@ -13,8 +13,9 @@ FigurePoint::FigurePoint(const std::vector<NodeInfoData>& datas, const BoneNodes
         const std::string name = point->NodeName;
         const size_t place = static_cast<size_t>(data.m_id) - 1;
         if (place >= datas.size() || !m_bonePointName[place].empty() || Exists(name)) {
-            engine::LogWarning("Face point {0}, {1}: its id or name is taken or out of range", data.m_id,
-                               name);
+            engine::LogWarning(
+                "Ignoring the face point {0}, {1}: its id or name is already taken or out of range",
+                data.m_id, name);
             continue;
         }
         m_bonePointName[place] = name;

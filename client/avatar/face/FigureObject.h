@@ -10,37 +10,41 @@
 
 namespace LOM::Ivra {
 
-/// The points of a face, by name and by number. What the node table holds beyond sense is logged and left
-/// out.
+/// The points of a face, by name or by index. Each point moves one bone or a pair of bones. The constructor
+/// creates the points from `datas`, the rows of the node table (see NodeInfoDataManager). It logs and skips
+/// invalid rows.
 class FigurePoint {
 public:
     FigurePoint(const std::vector<NodeInfoData>& datas, const BoneNodes& bone);
 
-    /// None, with a log line, for a point that the face doesn't have.
+    /// Returns the point with that name. Logs and returns null if the face doesn't have it.
     engine::Maybe<FigureBonePoint> operator[](std::string_view name) const;
-    /// From 0 on: the table's id less one.
+    /// Returns the point whose NodeInfoData::m_id is `index` + 1. Logs and returns null if there is none.
     engine::Maybe<FigureBonePoint> operator[](int32_t index) const;
     bool Exists(std::string_view pointname) const { return m_points.contains(pointname); }
 
-    /// Points that the set doesn't name go back to their start pose.
+    /// Applies `data` to all points. Points that `data` doesn't name return to their start pose.
     void SetAllBone(const BonePointData& data);
-    /// Points that the set doesn't name stay as they are.
+    /// Applies `data` to the points that it names. Other points stay as they are.
     void SetPartBone(const BonePointData& data);
 
-    /// None, with a warning, for a malformed path and for bones that aren't there.
+    /// Creates the face point that `data` describes. Logs a warning and returns null if the path in `data` is
+    /// malformed or a bone is missing.
     static std::unique_ptr<FigureBonePoint> Create(const NodeInfoData& data, const BoneNodes& bones);
 
 private:
-    /// By id less one; empty where the table had nothing good.
+    /// The name of each face point; the index is the point's id in the node table minus 1. Empty where the
+    /// table has no valid row.
     std::vector<std::string> m_bonePointName;
     std::unordered_map<std::string, std::unique_ptr<FigureBonePoint>, engine::TextHash, std::equal_to<>>
         m_points;
 };
 
-/// A face as a set of named points over a figure's bones, which data sets and sliders shape.
+/// A figure's face as a set of named points, which move the figure's bones. Shape it with a BonePointData or
+/// with sliders.
 ///
-/// Build it while the figure stands in its neutral pose and can be seen: all changes are measured from that
-/// pose, and hidden bones aren't found. That hides the head; SetAction(true) shows it.
+/// Construct it while the figure is active and in its neutral pose: offsets are measured from that pose, and
+/// inactive bones aren't found. The constructor hides the head; SetAction(true) shows it again.
 class FigureObject {
 public:
     using BoneNodes = Ivra::BoneNodes;
@@ -63,7 +67,8 @@ public:
 
     void SetAllBone(const BonePointData& data) { m_point.SetAllBone(data); }
     void SetPartBone(const BonePointData& data) { m_point.SetPartBone(data); }
-    /// The named point's conversions; 0 for a point that the face doesn't have.
+    /// GetPointValue() converts a local value of the point's bone to an offset from the start pose.
+    /// GetFormValue() converts an offset to a local value. Both return 0 if the face has no point `nodename`.
     double GetPointValue(std::string_view nodename, AxisType aType, AxisXYZType xyz, double value) const;
     double GetFormValue(std::string_view nodename, AxisType aType, AxisXYZType xyz, double value) const;
 

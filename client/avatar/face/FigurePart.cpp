@@ -9,7 +9,8 @@ namespace LOM::Ivra {
 
 namespace {
 
-/// Hidden pieces are left out, but the whole may hang below something hidden: a new figure's head is.
+/// Adds the meshes on and below `object` to `found`, except those of inactive children. Doesn't check whether
+/// `object` and its parents are active: the head of a new figure isn't.
 void CollectMeshes(engine::SceneObject& object, std::vector<engine::SkinnedMeshRenderer*>& found) {
     for (engine::SkinnedMeshRenderer* mesh : object.GetComponents<engine::SkinnedMeshRenderer>())
         found.push_back(mesh);
@@ -33,7 +34,7 @@ engine::Colour FigurePartBase::GetColor() const {
     const auto gender = static_cast<size_t>(m_gender);
     if (!ColorData || gender >= ColorData->m_material.size() || !ColorData->m_material[gender])
         return engine::Colour::Clear();
-    return ColorData->m_material[gender]->ColourOf(ColorData->m_materialsIndexName[gender]);
+    return ColorData->m_material[gender]->ColourOrDefault(ColorData->m_materialsIndexName[gender]);
 }
 
 FigureBonePart::FigureBonePart(FigureObject& owner, int32_t type, const std::vector<int32_t>& ids)
@@ -67,11 +68,11 @@ void FigureMeshPart::SetMeshBones(engine::SceneObject& target) {
     std::vector<engine::SkinnedMeshRenderer*> meshes;
     CollectMeshes(target, meshes);
     for (engine::SkinnedMeshRenderer* mesh : meshes) {
-        if (!Bind(*mesh)) return;
+        if (!BindBones(*mesh)) return;
     }
 }
 
-bool FigureMeshPart::Bind(engine::SkinnedMeshRenderer& mesh) {
+bool FigureMeshPart::BindBones(engine::SkinnedMeshRenderer& mesh) {
     const auto figureBone = [this](const engine::Transform& bone) {
         return Owner.Bones().GetBoneObject(bone.Owner().Name());
     };
@@ -99,7 +100,7 @@ bool FigureMeshPart::Bind(engine::SkinnedMeshRenderer& mesh) {
 
 void FigureMeshPart::MonitorTheBone(engine::Transform& bone) {
     const std::string& name = bone.Owner().Name();
-    // Without "_" nothing is cut: the search fails and the place after it is 0.
+    // If there is no "_", look up the whole name: find() returns npos, and npos + 1 is 0.
     if (const auto found = Owner.Bones().GetBoneObject(name.substr(name.find('_') + 1)))
         bone.Owner().GetOrAddComponent<Follow>()->SetTarget(found);
 }

@@ -12,7 +12,8 @@
 
 namespace LOM::Ivra {
 
-/// What colours a part may have. Materials and the names of their colour values stand by gender.
+/// The colours that a part can have. `m_material` and `m_materialsIndexName` have one entry for each
+/// GenderType: the material, and the name of its colour property.
 struct PartColorData {
     virtual ~PartColorData() = default;
 
@@ -28,45 +29,46 @@ struct PartColorData_LR : PartColorData {
 class FigurePart : public FigureBase {
 public:
     virtual void SetAction(bool action) = 0;
-    /// For parts that take data of a kind of their own.
+    /// Passes data of any type to the part. Each class of parts defines which type it accepts.
     template <typename T>
     void SetPartData(T data) {
-        TakePartData(std::any(std::move(data)));
+        ApplyPartData(std::any(std::move(data)));
     }
     virtual void SetColor(int32_t index) = 0;
     virtual void SetColor(engine::Colour colour) = 0;
     virtual engine::Colour GetColor() const = 0;
 
 protected:
-    virtual void TakePartData(const std::any& data) = 0;
+    virtual void ApplyPartData(const std::any& data) = 0;
 };
 
-/// A part of a figure, for downloaded modules. The figure has to outlive it.
+/// Base class for the parts of a figure. Downloaded modules use it. The figure must outlive its parts.
 class FigurePartBase : public FigurePart {
 public:
     FigurePartBase(FigureObject& owner, int32_t type) : Owner(owner), Type(type), m_gender(owner.Gender()) {}
 
     FigureObject& Owner;
-    /// As the caller numbers its parts.
+    /// A number that the caller chooses to identify the part.
     const int32_t Type;
-    /// None for a part without colours.
+    /// Null for a part without colours.
     std::shared_ptr<PartColorData> ColorData;
 
     using FigurePart::SetColor;
-    /// One of the part's colours.
+    /// Sets the colour with that index in ColorData. Logs a warning if the index is out of range.
     void SetColor(int32_t index) override;
-    /// The material's; clear black without one.
+    /// Returns the colour of the material for the figure's gender, or transparent black if there is no
+    /// material.
     engine::Colour GetColor() const override;
 
 protected:
     const int32_t m_gender;
 };
 
-/// A group of points that takes data for them alone.
+/// A part that consists of some of the face's points and changes only these.
 class FigureBonePart : public FigurePartBase {
 public:
     using FigurePartBase::FigurePartBase;
-    /// By the ids of the node table, from 1 on. Unknown ones are left out.
+    /// `ids`: the NodeInfoData::m_id of each face point in this part, counted from 1. Skips unknown ids.
     FigureBonePart(FigureObject& owner, int32_t type, const std::vector<int32_t>& ids);
 
     using FigurePartBase::SetColor;
@@ -76,20 +78,20 @@ public:
     void SetColor(engine::Colour /*colour*/) override {}
 
 protected:
-    /// Points that the set doesn't name go back to their start pose.
+    /// Applies `data` to this part's points. Points that `data` doesn't name return to their start pose.
     void SetPartBoneData(const BonePointData& data);
-    void TakePartData(const std::any& /*data*/) override {}
+    void ApplyPartData(const std::any& /*data*/) override {}
 
 private:
     std::vector<FigureBonePoint*> m_points;
 };
 
-/// A mesh that can be exchanged and moves with the figure's bones.
+/// A part with a replaceable mesh, which moves with the figure's bones.
 class FigureMeshPart : public FigurePartBase {
 public:
     using FigurePartBase::FigurePartBase;
 
-    /// What the meshes are placed under.
+    /// The parent object for the part's meshes.
     engine::Ref<engine::SceneObject> Parent;
 
     using FigurePartBase::SetColor;
@@ -97,19 +99,22 @@ public:
     void Exit() override {}
     void SetAction(bool action) override;
     void SetColor(engine::Colour /*colour*/) override {}
-    /// Hides the present mesh; none puts nothing in its place.
+    /// Hides the current mesh and shows `replace` instead. If `replace` is null, shows nothing.
     virtual void SetPartMeshData(engine::SceneObject* replace);
 
 protected:
-    /// Gives the meshes below the figure's bones, once for each name.
+    /// Binds the skinned meshes on and below `target` to the figure's bones. Does nothing if an object with
+    /// the same name was bound before.
     void SetMeshBones(engine::SceneObject& target);
-    /// Has a mesh's own bone copy the figure's, where the figure has one named like it behind its first "_".
+    /// Makes `bone`, a bone of a mesh, follow the figure's bone that has the same name without the prefix:
+    /// "Hair_Jaw" follows "Jaw". Does nothing if the figure has no such bone.
     void MonitorTheBone(engine::Transform& bone);
-    void TakePartData(const std::any& /*data*/) override {}
+    void ApplyPartData(const std::any& /*data*/) override {}
 
 private:
-    /// False when the mesh has the figure's root bone already.
-    bool Bind(engine::SkinnedMeshRenderer& mesh);
+    /// Binds `mesh` to the figure's bones. If its root bone already is one of these bones, does nothing and
+    /// returns false.
+    bool BindBones(engine::SkinnedMeshRenderer& mesh);
 
     std::set<std::string> m_existed;
     engine::Ref<engine::SceneObject> m_currentMesh;

@@ -6,8 +6,9 @@ namespace LOM::Ivra::Old {
 
 namespace {
 
-/// The name with another end behind its last "_"; without "_" the whole name.
-std::string WithEnd(const std::string& name, std::string_view end) {
+/// Returns `name` with `end` in place of everything from the last "_" on: "eye_L" becomes "eye_R" if `end` is
+/// "_R". A name without "_" stays as it is.
+std::string ReplaceSuffix(const std::string& name, std::string_view end) {
     const size_t cut = name.rfind('_');
     return cut == std::string::npos ? name : name.substr(0, cut) + std::string(end);
 }
@@ -22,17 +23,18 @@ void ModelBonePoint_Centre::RChange(AxisType axis, AxisXYZType xyz, float value)
 }
 
 ModelBonePoint_LR::ModelBonePoint_LR(ModelObject* owner, engine::Transform& left, engine::Transform& right)
-    : ModelBonePoint(owner, WithEnd(left.Owner().Name(), "_L"), true),
+    : ModelBonePoint(owner, ReplaceSuffix(left.Owner().Name(), "_L"), true),
       m_leftBonePoint(left),
       m_rightBonePoint(right) {}
 
 void ModelBonePoint_LR::SetAttach(const std::vector<engine::Transform*>& nodes) {
     m_leftBonePoint.AddAttach(nodes);
-    AttachTwins(m_rightBonePoint, nodes, [](const std::string& name) { return WithEnd(name, "_R"); });
+    AttachMirrorNodes(m_rightBonePoint, nodes,
+                      [](const std::string& name) { return ReplaceSuffix(name, "_R"); });
 }
 
 void ModelBonePoint_LR::RChange(AxisType axis, AxisXYZType xyz, float value) {
-    ChangePair(m_leftBonePoint, m_rightBonePoint, {axis, xyz, value});
+    ChangeSymmetrically(m_leftBonePoint, m_rightBonePoint, {axis, xyz, value});
 }
 
 std::unique_ptr<ModelBonePoint> ModelPoint::Create(ModelObject& owner, const NodeInfoData& data,

@@ -7,8 +7,8 @@
 #include "client/avatar/face/BoneNodes.h"
 #include "client/avatar/face/BonePoint.h"
 
-/// The earlier form of the face figure; FigureObject is the one to use. Points are numbered as the table has
-/// them, bones go by their whole names, and left and right are told by the names' ends.
+/// The older implementation of face figures; use FigureObject instead. Here the points keep the order of the
+/// node table, bones are found by their whole names, and the names of paired bones end with "_L" and "_R".
 namespace LOM::Ivra::Old {
 
 using BonePointMethodsB::BonePoint;
@@ -29,7 +29,7 @@ protected:
 class ModelBonePoint : public ModelPointBase, public IChangeTransformRelative {
 public:
     const std::string NodeName;
-    /// Moves a pair of bones.
+    /// True if the point moves a pair of bones.
     const bool IsLR;
 
     virtual float GetStartLocal(AxisType axis, AxisXYZType xyz) const = 0;
@@ -61,7 +61,7 @@ class ModelBonePoint_LR : public ModelBonePoint {
 public:
     ModelBonePoint_LR(ModelObject* owner, engine::Transform& left, engine::Transform& right);
 
-    /// Of the left bone.
+    /// Returns the start value of the left bone.
     float GetStartLocal(AxisType axis, AxisXYZType xyz) const override {
         return m_leftBonePoint.GetStartLocal(axis, xyz);
     }
@@ -76,7 +76,8 @@ private:
 
 class ModelPoint {
 public:
-    /// None, with a log line, for a malformed path and for bones that aren't there.
+    /// Creates the face point that `data` describes. Logs and returns null if the path in `data` is malformed
+    /// or a bone is missing.
     static std::unique_ptr<ModelBonePoint> Create(ModelObject& owner, const NodeInfoData& data,
                                                   const engine::SceneObject* head);
     static engine::Maybe<engine::SceneObject> GetTarget(std::string_view path,
@@ -85,7 +86,8 @@ public:
     }
 };
 
-/// Build it in the neutral pose, from which all changes are measured. Only downloaded modules use it.
+/// A figure's face as a list of points. Construct it while the figure is in its neutral pose, from which
+/// offsets are measured. Only downloaded modules use this class.
 class ModelObject {
 public:
     class BoneNodes : public Ivra::BoneNodes {
@@ -93,7 +95,7 @@ public:
         explicit BoneNodes(engine::Transform* rootBone) : Ivra::BoneNodes(rootBone, Keys::Whole) {}
     };
 
-    /// `head` is a bone's name.
+    /// `head` is the name of the head's bone.
     ModelObject(int32_t male, engine::Transform* root, std::string_view head,
                 const std::vector<NodeInfoData>& datas);
     ModelObject(const ModelObject&) = delete;
@@ -101,15 +103,16 @@ public:
 
     const GenderType Gender;
     const BoneNodes Bones;
-    /// As the table has them; none where a point couldn't be made.
+    /// The face's points, in the order of the rows in the node table. An entry is null if its point couldn't
+    /// be created.
     std::vector<std::unique_ptr<ModelBonePoint>> Points;
 
-    /// Points that the set doesn't name go back to their start pose.
+    /// Applies `data` to all points. Points that `data` doesn't name return to their start pose.
     void SetWholeFace(const BonePointData& data);
-    /// Points that the set doesn't name stay as they are, and unknown names are skipped.
+    /// Applies `data` to the points that it names. Other points stay as they are. Skips unknown names.
     void SetPartFace(const BonePointData& data);
     engine::Maybe<ModelBonePoint> GetPoint(std::string_view nodename) const;
-    /// `value` as an offset from the start pose; 0 for an unknown point.
+    /// Returns `value` as an offset from the point's start pose, or 0 for an unknown point.
     double GetPointValue(std::string_view nodename, AxisType aType, AxisXYZType xyz, double value) const;
 };
 

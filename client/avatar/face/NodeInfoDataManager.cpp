@@ -9,7 +9,7 @@ namespace LOM::Ivra {
 
 engine::Task<> NodeInfoDataManager::OrbixWebRequestReadQuorvelData() {
     co_await DataFile::OrbixWebRequestReadQuorvelData();
-    engine::Guarded(m_JsonFileName, [this] {
+    engine::CatchAndLog(m_JsonFileName, [this] {
         m_dataObj = engine::FromJson<std::vector<NodeData>>(engine::JsonData::Parse(m_content));
     });
 }

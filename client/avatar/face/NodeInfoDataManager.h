@@ -13,7 +13,7 @@ namespace LOM::Ivra {
 struct BaseData {};
 using NodeData = NodeInfoData;
 
-/// The shipped table of the face's points, from which a FigureObject is built.
+/// The shipped node table: a face's points and the bones that they move. FigureObject is built from it.
 ///
 ///     auto& nodes = NodeInfoDataManager::GetInstance();
 ///     co_await nodes.OrbixWebRequestReadQuorvelData();
@@ -21,12 +21,13 @@ using NodeData = NodeInfoData;
 class NodeInfoDataManager : public DataManager<NodeInfoDataManager> {
 public:
     using DataFile::OrbixWebRequestReadQuorvelData;
-    /// A damaged table is logged and leaves the earlier one.
+    /// Reads the node table from its file. If the file is damaged, logs the error and keeps the table that
+    /// was read before.
     engine::Task<> OrbixWebRequestReadQuorvelData() override;
-    /// In the file's order; none until it was read.
+    /// Returns the rows of the node table in the file's order, or std::nullopt before it has been read.
     const std::optional<std::vector<NodeInfoData>>& DataObj() const { return m_dataObj; }
 
-    /// Where the photo client sends its requests from now on. The token is a secret.
+    /// Sets the address to which MultistyleNetworkPTA sends photos. It contains `token`, which is secret.
     static void InitIvraUrl(const std::string& token);
     static std::string Base64Encode(std::string_view value);
 

@@ -56,8 +56,8 @@ void CsvTable::ReadData(const std::optional<std::string>& reader) {
 }
 
 std::string CsvTable::GetFilePath(const std::string& filename) {
-    if (App::IsIOS() || App::IsOSX()) return folders::Persistent(filename);
-    const std::string address = folders::Shipped(filename);
+    if (App::IsIOS() || App::IsOSX()) return folders::PersistentFilePath(filename);
+    const std::string address = folders::ShippedFileUrl(filename);
     constexpr std::string_view scheme = "file://";
     return address.starts_with(scheme) ? address.substr(scheme.size()) : address;
 }

@@ -10,24 +10,25 @@
 
 namespace LOM::Ivra {
 
-/// A table of cells with a header line. Commas always part cells: there are no quotes.
+/// A CSV table with a header line. Every comma separates two cells: quotes aren't supported.
 class CsvTable {
 public:
     using Row = std::vector<std::string>;
 
-    /// `interval` lines stand before the header. Throws a FileError when the file can't be read.
+    /// Reads the file. `interval` is the number of lines before the header. Throws an engine::FileError if
+    /// the file can't be read.
     CsvTable(const std::string& filename, int32_t interval) { ReadFileData(filename, interval); }
     virtual ~CsvTable() = default;
 
-    /// All lines that were read, -1 before.
+    /// Returns the number of lines that were read, including the header and the lines before it.
     int32_t Count() const { return m_Count; }
     void ReadFileData(const std::string& filename, int32_t interval);
-    /// The file's text, none without a name. Forgets the table.
+    /// Clears the table and returns the text of the file, or std::nullopt if no file name is set.
     std::optional<std::string> ReadStream();
     virtual void ReadData(const std::optional<std::string>& reader);
     static std::string GetFilePath(const std::string& filename);
-    /// Without the lines before the header, and with a comma after each cell: what reads it back finds one
-    /// more, empty cell in each line.
+    /// Writes the table to its file, without the lines that were before the header. Adds a comma after each
+    /// cell, so the next read finds an extra, empty cell in each line.
     virtual void SaveData();
 
 protected:
@@ -35,12 +36,12 @@ protected:
     std::string m_ExlceFileName;
     int32_t m_Count = -1;
     Row m_TitleArr;
-    /// Columns by their titles; the last of several counts.
+    /// Index of each column by its title. If several columns have the same title, the last one counts.
     std::unordered_map<std::string, int32_t> m_TitleName;
     std::vector<Row> m_DataListArr;
 };
 
-/// The one manager of a table, for downloaded modules.
+/// Base class for a singleton that manages one CSV table. Downloaded modules use it.
 template <typename T>
 class CsvDataManager : public InnerClassSingleton<T>, public CsvTable {
 protected:

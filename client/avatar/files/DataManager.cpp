@@ -9,34 +9,35 @@ namespace LOM::Ivra {
 
 void DataFile::SetJsonFileName(const std::string& value) {
     m_JsonFileName = value;
-    m_uri = folders::Shipped(value);
-    m_path = m_uri.empty() ? std::string() : folders::Persistent(value);
+    m_uri = folders::ShippedFileUrl(value);
+    m_path = m_uri.empty() ? std::string() : folders::PersistentFilePath(value);
 }
 
 engine::Task<bool> DataFile::Read(std::string uri) {
     const auto request = engine::HttpRequest::Send({.url = std::move(uri)});
     co_await request;
     const engine::HttpAnswer& answer = request->Answer();
-    // The text of an error page counts as the file's.
+    // Keep the old content if there was no response. Any response replaces it, even an error page.
     const bool came = answer.outcome != engine::HttpOutcome::NoConnection;
     if (came)
         m_content = answer.body;
     else
-        engine::LogWarning("{0}", answer.error);
+        engine::LogWarning("Can't read {0}: {1}", m_JsonFileName, answer.error);
     co_return answer.Succeeded();
 }
 
 engine::Task<> DataFile::OrbixWebRequestReadQuorvelData(std::string uri) { co_await Read(std::move(uri)); }
 
-engine::Task<> DataFile::ReadAndKeep() {
+engine::Task<> DataFile::ReadAndSaveCopy() {
     const bool came = co_await Read(m_uri);
-    if (came) engine::Guarded("The copy of a table", [&] { engine::files::Write(m_path, m_content); });
+    if (came)
+        engine::CatchAndLog("Can't save a copy of a table", [&] { engine::files::Write(m_path, m_content); });
 }
 
 engine::Task<> DataFile::OrbixWebRequestReadQuorvelData() {
-    if (folders::KeepsCopies()) {
+    if (folders::ShouldSaveCopies()) {
         engine::LogInfo("m_path = {0}", m_path);
-        co_await ReadAndKeep();
+        co_await ReadAndSaveCopy();
     } else {
         co_await Read(m_uri);
     }
@@ -44,13 +45,13 @@ engine::Task<> DataFile::OrbixWebRequestReadQuorvelData() {
 }
 
 engine::Task<> ChangingDataFile::OrbixWebRequestReadQuorvelData() {
-    if (!folders::KeepsCopies())
+    if (!folders::ShouldSaveCopies())
         co_await OrbixWebRequestReadQuorvelData(m_uri);
     else if (engine::files::Exists(m_path))
         co_await OrbixWebRequestReadQuorvelData(m_path);
     else
-        co_await ReadAndKeep();
-    Take(engine::JsonData::Parse(m_content));
+        co_await ReadAndSaveCopy();
+    ParseData(engine::JsonData::Parse(m_content));
     m_isLoadFinish = true;
 }
 

@@ -9,27 +9,29 @@
 
 namespace LOM::Ivra {
 
-/// A shipped JSON file, read as text.
+/// A JSON file that is shipped with the client, read as text.
 class DataFile {
 public:
     explicit DataFile(const std::string& filename) { SetJsonFileName(filename); }
     virtual ~DataFile() = default;
 
-    /// Relative to the data folders.
+    /// Sets the path of the file, relative to the folder of shipped files.
     void SetJsonFileName(const std::string& value);
     virtual bool IsLoadFinish() const { return m_isLoadFinish; }
 
-    /// Reads the shipped file; phones keep a copy of it. Who derives from this parses the content afterwards.
+    /// Reads the shipped file into m_content. On phones, also saves a copy. Derived classes override this to
+    /// parse the content afterwards.
     virtual engine::Task<> OrbixWebRequestReadQuorvelData();
-    /// Reads any address. A failure is logged and leaves the content as it was.
+    /// Reads the content of any address into m_content. If no response comes, logs a warning and keeps the
+    /// old content.
     engine::Task<> OrbixWebRequestReadQuorvelData(std::string uri);
 
 protected:
-    /// Reads the address and writes what came to `m_path`.
-    engine::Task<> ReadAndKeep();
+    /// Reads `m_uri` into m_content and, if that succeeds, saves a copy as `m_path`.
+    engine::Task<> ReadAndSaveCopy();
 
     std::string m_JsonFileName;
-    /// That of the shipped file, and where the copy is.
+    /// `m_uri`: address of the shipped file. `m_path`: path of the copy that the client saves.
     std::string m_uri, m_path;
     std::string m_content;
     bool m_isLoadFinish = false;
@@ -38,34 +40,34 @@ private:
     engine::Task<bool> Read(std::string uri);
 };
 
-/// The one manager of a shipped JSON file; its class parses the text.
+/// Base class for a singleton that reads one shipped JSON file. The derived class parses the text.
 template <typename T>
 class DataManager : public InnerClassSingleton<T>, public DataFile {
 protected:
     using DataFile::DataFile;
 };
 
-/// A shipped JSON file that may be changed: phones read their own copy once there is one.
+/// A shipped JSON file that the client may change. Changes are saved to a copy of the file. Only phones read
+/// this copy later; other devices always read the shipped file, without the changes.
 class ChangingDataFile : public DataFile {
 public:
     using DataFile::DataFile;
     using DataFile::OrbixWebRequestReadQuorvelData;
 
     engine::Task<> OrbixWebRequestReadQuorvelData() override;
-    /// The same; there is one kind of request.
     virtual engine::Task<> WWWLoadQuorvelData() { return OrbixWebRequestReadQuorvelData(); }
     engine::Task<> WWWLoadQuorvelData(std::string uri) {
         return OrbixWebRequestReadQuorvelData(std::move(uri));
     }
 
 protected:
-    /// Throws a JsonError for damage.
-    virtual void Take(const engine::JsonData& data) = 0;
-    /// A failure is logged.
+    /// Stores the content of the file. Throws an engine::JsonError if it's invalid.
+    virtual void ParseData(const engine::JsonData& data) = 0;
+    /// Writes `data` to `m_path`. Logs a warning if that fails.
     void Save(const engine::JsonData& data) const;
 };
 
-/// The one manager of a shipped JSON file that holds a record of the type S.
+/// Base class for a singleton that reads and saves one JSON file, which holds a record of type `S`.
 template <typename S, typename T>
 class QuorvelDataManager : public InnerClassSingleton<T>, public ChangingDataFile {
 public:
@@ -76,7 +78,7 @@ public:
 protected:
     using ChangingDataFile::ChangingDataFile;
 
-    void Take(const engine::JsonData& data) override { m_dataObj = engine::FromJson<S>(data); }
+    void ParseData(const engine::JsonData& data) override { m_dataObj = engine::FromJson<S>(data); }
 
     S m_dataObj{};
 };

@@ -13,7 +13,7 @@ using Telvo::APPFramework::Utility::PathUtils;
 
 namespace {
 
-std::string Below(std::string (*folder)(const std::string&), const std::string& name) {
+std::string CheckedPath(std::string (*folder)(const std::string&), const std::string& name) {
     const std::filesystem::path path = std::filesystem::path(name).lexically_normal();
     if (path.is_relative() && (path.empty() || *path.begin() != "..")) return folder(name);
     engine::LogWarning("路径为空！ {0}", name);
@@ -22,10 +22,14 @@ std::string Below(std::string (*folder)(const std::string&), const std::string& 
 
 }  // namespace
 
-bool KeepsCopies() { return App::IsAndroid() || App::IsIOS(); }
+bool ShouldSaveCopies() { return App::IsAndroid() || App::IsIOS(); }
 
-std::string Shipped(const std::string& name) { return Below(PathUtils::GetStreamingFilePath, name); }
+std::string ShippedFileUrl(const std::string& name) {
+    return CheckedPath(PathUtils::GetStreamingFilePath, name);
+}
 
-std::string Persistent(const std::string& name) { return Below(PathUtils::GetPersistentDataPath, name); }
+std::string PersistentFilePath(const std::string& name) {
+    return CheckedPath(PathUtils::GetPersistentDataPath, name);
+}
 
 }  // namespace LOM::Ivra::folders

@@ -2,16 +2,16 @@
 
 #include <string>
 
-/// Where the figure kit's files are. Scripts name them, so a name that leads out of its folder is refused: a
-/// warning, and the empty text.
+/// Paths of the files that classes in LOM::Ivra read and write. File names may come from scripts. If a name
+/// leads out of its folder, the functions log a warning and return an empty string.
 namespace LOM::Ivra::folders {
 
-/// Phones read what was shipped once, and their own copy from then on.
-bool KeepsCopies();
+/// Returns true on phones, which save their own copies of the shipped files that they read.
+bool ShouldSaveCopies();
 
-/// The address of a shipped file, for requests.
-std::string Shipped(const std::string& name);
-/// The path of a file in the persistent data.
-std::string Persistent(const std::string& name);
+/// Returns the address of a shipped file, for an HttpRequest.
+std::string ShippedFileUrl(const std::string& name);
+/// Returns the path of a file in the folder for persistent data.
+std::string PersistentFilePath(const std::string& name);
 
 }  // namespace LOM::Ivra::folders

@@ -11,7 +11,7 @@ namespace LOM::Ivra {
 
 namespace {
 
-SpriteAsset WholeSprite(TextureAsset texture) {
+SpriteAsset SpriteFromTexture(TextureAsset texture) {
     const SpriteAsset sprite = engine::ui::Sprite::Of(texture);
     sprite->part = {0, 0, static_cast<float>(texture->Width()), static_cast<float>(texture->Height())};
     return sprite;
@@ -31,11 +31,11 @@ BaseAssetsLoadManager::BaseAssetsLoadManager(const std::string& folder)
 void BaseAssetsLoadManager::SetFileName(const std::string& value) {
     BaseLoadManager::SetFileName(value);
     if (value.empty()) return;
-    m_uri =
-        folders::KeepsCopies() ? folders::Persistent(m_folder + value) : folders::Shipped(m_folder + value);
+    m_uri = folders::ShouldSaveCopies() ? folders::PersistentFilePath(m_folder + value)
+                                        : folders::ShippedFileUrl(m_folder + value);
 }
 
-void BaseAssetsLoadManager::Fail(const std::string& error, const std::string& uri) {
+void BaseAssetsLoadManager::OnLoadFailed(const std::string& error, const std::string& uri) {
     m_isError = true;
     engine::LogWarning("{0} : {1}", error, uri);
 }
@@ -47,7 +47,7 @@ engine::Task<> BaseAssetsLoadManager::AssetsLoad_OrbixWebRequest(std::string uri
     if (request->Answer().Succeeded())
         m_bytes = request->Answer().body;
     else
-        Fail(request->Answer().error, uri);
+        OnLoadFailed(request->Answer().error, uri);
 }
 
 engine::Task<> BaseAssetsLoadManager::Load() {
@@ -55,12 +55,13 @@ engine::Task<> BaseAssetsLoadManager::Load() {
         engine::LogWarning("路径为空！");
         co_return;
     }
-    if (!folders::KeepsCopies() || engine::files::Exists(m_uri)) {
+    if (!folders::ShouldSaveCopies() || engine::files::Exists(m_uri)) {
         co_await AssetsLoad(m_uri);
         co_return;
     }
-    co_await AssetsLoad(folders::Shipped(m_folder + FileName()));
-    if (!m_isError) engine::Guarded("The copy of a file", [&] { engine::files::Write(m_uri, m_bytes); });
+    co_await AssetsLoad(folders::ShippedFileUrl(m_folder + FileName()));
+    if (!m_isError)
+        engine::CatchAndLog("Can't save a copy of a file", [&] { engine::files::Write(m_uri, m_bytes); });
 }
 
 engine::Task<> LoadTexture2DManager::AssetsLoad_OrbixWebRequest(std::string uri) {
@@ -69,13 +70,13 @@ engine::Task<> LoadTexture2DManager::AssetsLoad_OrbixWebRequest(std::string uri)
     try {
         m_texture2Ds[FileName()] = engine::Texture::Decode(m_bytes, FileName());
     } catch (const engine::InvalidArgumentError& error) {
-        Fail(error.what(), uri);
+        OnLoadFailed(error.what(), uri);
     }
 }
 
 engine::Task<> LoadSpriteManager::AssetsLoad_OrbixWebRequest(std::string uri) {
     co_await LoadTexture2DManager::AssetsLoad_OrbixWebRequest(std::move(uri));
-    m_resultDic[FileName()] = m_isError ? SpriteAsset() : WholeSprite(m_texture2Ds[FileName()]);
+    m_resultDic[FileName()] = m_isError ? SpriteAsset() : SpriteFromTexture(m_texture2Ds[FileName()]);
 }
 
 void LoadSpriteManager::AddOnlineSprite(const std::string& path, SpriteAsset sprite) {
@@ -83,7 +84,7 @@ void LoadSpriteManager::AddOnlineSprite(const std::string& path, SpriteAsset spr
 }
 
 void LoadSpriteManager::AddOnlineSprite(const std::string& path, TextureAsset texture) {
-    if (texture) AddOnlineSprite(path, WholeSprite(std::move(texture)));
+    if (texture) AddOnlineSprite(path, SpriteFromTexture(std::move(texture)));
 }
 
 }  // namespace LOM::Ivra

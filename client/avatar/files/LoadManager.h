@@ -12,25 +12,25 @@
 
 namespace LOM::Ivra {
 
-/// Knows the name of a file below one of the data folders.
+/// Base class for loaders. Holds the name of the file to load, relative to the loader's folder.
 class BaseLoadManager {
 public:
     virtual ~BaseLoadManager() = default;
 
     virtual const std::string& FileName() const { return m_fileName; }
     virtual void SetFileName(const std::string& value) { m_fileName = value; }
-    /// False with a warning when there is none.
+    /// Returns true if a file name is set, else logs a warning and returns false.
     bool IsHaveFileName() const;
 
 private:
     std::string m_fileName;
 };
 
-/// For downloaded modules: reads the file that is named, on phones from a copy that is made on the first
-/// reading and then kept.
+/// Reads a file as bytes. Downloaded modules use this class. On phones, the first read saves a copy of the
+/// file, which later reads use.
 class BaseAssetsLoadManager : public BaseLoadManager {
 public:
-    /// The folder's name, none for the data folder itself.
+    /// `folder`: the loader's folder, relative to the folder of all shipped files. Can be empty.
     explicit BaseAssetsLoadManager(const std::string& folder);
 
     using BaseLoadManager::FileName;
@@ -41,20 +41,21 @@ public:
     virtual engine::Task<> Load();
 
 protected:
-    void Fail(const std::string& error, const std::string& uri);
+    void OnLoadFailed(const std::string& error, const std::string& uri);
 
-    /// Where the file is read; empty for a name that leads out of the folder.
+    /// Address or path of the file. Empty if the file's name leads out of the folder.
     std::string m_uri;
-    /// What came last, and whether it was of no use.
+    /// `m_bytes`: content of the last file. `m_isError`: true if the last file couldn't be read or decoded.
     std::string m_bytes;
     bool m_isError = false;
 
 private:
-    /// With the slash, if there is one.
+    /// Name of the folder with a slash at the end, or empty.
     std::string m_folder;
 };
 
-/// Keeps what was made of each file under the file's name, also when that was nothing.
+/// A loader that caches its results by file name. Derived classes store the results in `m_resultDic`, even
+/// null ones, so a file that couldn't be loaded isn't read again.
 template <typename R>
 class AssetsLoadManager_DictionaryCache : public BaseAssetsLoadManager {
 public:
@@ -74,7 +75,7 @@ public:
         co_await Load();
         if (action) action(Get(FileName()));
     }
-    /// Also while others load: each waits for its turn.
+    /// Loads `path` and passes the result to `action`. If another load is running, waits for it first.
     virtual engine::Task<> Load(std::string path, Action action = {}) {
         while (!m_turn.expired()) co_await engine::NextFrame();
         const auto turn = std::make_shared<bool>();
@@ -103,12 +104,14 @@ protected:
     std::unordered_map<std::string, TextureAsset> m_texture2Ds;
 };
 
-/// The pictures of the folder "Icon" as sprites. One that can't be read is none for the rest of the run.
+/// Loads images from the folder "Icon" as sprites. An image that can't be loaded stays null until the process
+/// ends.
 class LoadSpriteManager : public InnerClassSingleton<LoadSpriteManager>, public LoadTexture2DManager {
 public:
     engine::Task<> AssetsLoad_OrbixWebRequest(std::string uri) override;
 
-    // These keep what is there already.
+    // The next two functions add a sprite to the cache. They do nothing if the cache already has a result for
+    // `path`, even a null one.
 
     void AddOnlineSprite(const std::string& path, SpriteAsset sprite);
     void AddOnlineSprite(const std::string& path, TextureAsset texture);

@@ -4,16 +4,16 @@
 
 namespace LOM::Ivra {
 
-engine::Asset<engine::Template> PrefabResourcesManager::Make(const std::string& path) {
+engine::Asset<engine::Template> PrefabResourcesManager::LoadResource(const std::string& path) {
     return engine::Resources::Load<engine::Template>(path);
 }
 
-engine::Ref<engine::SceneObject> GameObjectResourcesManager::Make(const std::string& path) {
+engine::Ref<engine::SceneObject> GameObjectResourcesManager::LoadResource(const std::string& path) {
     const auto source = engine::Resources::Load<engine::Template>(path);
     return source ? engine::Instantiate(source->Root()) : nullptr;
 }
 
-engine::Asset<engine::ui::SpriteAtlas> SpriteAtlasResourcesManager::Make(const std::string& path) {
+engine::Asset<engine::ui::SpriteAtlas> SpriteAtlasResourcesManager::LoadResource(const std::string& path) {
     const auto atlas = engine::Resources::Load<engine::ui::SpriteAtlas>(path);
     return atlas ? engine::Asset<engine::ui::SpriteAtlas>::Make(*atlas) : nullptr;
 }

@@ -24,13 +24,14 @@ public:
     virtual T Get(const std::string& name) = 0;
 };
 
-/// What is built into the application, by name. T is the handle of what is kept.
+/// Loads built-in resources by name and keeps them. `T` is the handle to a resource, like engine::Asset.
 template <typename T>
 class ResourcesManager : public IPathLoad, public IGetObject<T> {
 public:
-    /// Loads anew and replaces what is kept. False with a warning when there is no such thing.
+    /// Loads a resource, even if it has been loaded before, and keeps it for Get(). Logs a warning and
+    /// returns false if there is no such resource.
     bool LoadAndAdd(const std::string& name) override {
-        T asset = Make(m_path + name);
+        T asset = LoadResource(m_path + name);
         if (!asset) {
             engine::LogWarning("未找到“{0}”对应的物体。", name);
             return false;
@@ -38,7 +39,7 @@ public:
         m_dic[name] = std::move(asset);
         return true;
     }
-    /// Loads what isn't there, or not any more.
+    /// Returns a resource. Loads it if it wasn't loaded before or has been destroyed.
     T Get(const std::string& name) override {
         const auto found = m_dic.find(name);
         if (found != m_dic.end() && found->second) return found->second;
@@ -48,15 +49,15 @@ public:
 protected:
     explicit ResourcesManager(std::string path = {}) : m_path(std::move(path)) {}
 
-    virtual T Make(const std::string& path) = 0;
+    virtual T LoadResource(const std::string& path) = 0;
 
 private:
     std::unordered_map<std::string, T> m_dic;
-    /// Stands before each name.
+    /// Text that is put before each name to get the resource's path.
     const std::string m_path;
 };
 
-/// Templates.
+/// Loads built-in templates.
 class PrefabResourcesManager : public ResourcesManager<engine::Asset<engine::Template>> {
 public:
     static constexpr const char* Folder = "Prefab/";
@@ -64,16 +65,17 @@ public:
     PrefabResourcesManager() : ResourcesManager(Folder) {}
 
 private:
-    engine::Asset<engine::Template> Make(const std::string& path) override;
+    engine::Asset<engine::Template> LoadResource(const std::string& path) override;
 };
 
-/// One object in the scene for each template.
+/// One scene object for each built-in template. Get() creates the object on the first call, and returns the
+/// same object on later calls.
 class GameObjectResourcesManager : public InnerClassSingleton<GameObjectResourcesManager>,
                                    public ResourcesManager<engine::Ref<engine::SceneObject>> {
     friend InnerClassSingleton;
     GameObjectResourcesManager() : ResourcesManager(PrefabResourcesManager::Folder) {}
 
-    engine::Ref<engine::SceneObject> Make(const std::string& path) override;
+    engine::Ref<engine::SceneObject> LoadResource(const std::string& path) override;
 };
 
 class SpriteAtlasResourcesManager : public InnerClassSingleton<SpriteAtlasResourcesManager>,
@@ -81,8 +83,8 @@ class SpriteAtlasResourcesManager : public InnerClassSingleton<SpriteAtlasResour
     friend InnerClassSingleton;
     SpriteAtlasResourcesManager() = default;
 
-    /// A copy, which may be changed.
-    engine::Asset<engine::ui::SpriteAtlas> Make(const std::string& path) override;
+    /// Returns a copy of the atlas, so that callers may change it.
+    engine::Asset<engine::ui::SpriteAtlas> LoadResource(const std::string& path) override;
 };
 
 }  // namespace LOM::Ivra

@@ -15,7 +15,7 @@ void BlendShapeModel::OnStarted() {
     }
 }
 
-void BlendShapeModel::SetKnown(size_t index, float value) {
+void BlendShapeModel::SetShapeWeight(size_t index, float value) {
     for (const auto& face : m_renderers[index]) {
         if (face) face->SetBlendShapeWeight(index, value);
     }
@@ -27,7 +27,7 @@ void BlendShapeModel::SetBlendShapeValue(int32_t index, float value) {
     if (!m_started) return;
     if (m_renderers[static_cast<size_t>(index)].empty())
         throw std::out_of_range("No mesh has the shape " + engine::EnumName(BlendShapeName(index)));
-    SetKnown(static_cast<size_t>(index), value);
+    SetShapeWeight(static_cast<size_t>(index), value);
 }
 
 std::optional<BlendShapeName> BlendShapeModel::ShapeOf(std::string_view name) {
@@ -45,7 +45,7 @@ void BlendShapeModel::SetBlendShapeValue(const std::string& name, float value) {
 }
 
 void BlendShapeModel::ResetBlendShape() {
-    for (size_t i = 0; i < Count; ++i) SetKnown(i, 0);
+    for (size_t i = 0; i < Count; ++i) SetShapeWeight(i, 0);
 }
 
 void BlendShapeModel::Smile() {
@@ -53,7 +53,7 @@ void BlendShapeModel::Smile() {
                                                            {BlendShapeName::MouthDimpleRight, 35.0f},
                                                            {BlendShapeName::MouthSmileLeft, 20.0f},
                                                            {BlendShapeName::MouthSmileRight, 20.0f}};
-    for (const auto& [shape, weight] : Shapes) SetKnown(static_cast<size_t>(shape), weight);
+    for (const auto& [shape, weight] : Shapes) SetShapeWeight(static_cast<size_t>(shape), weight);
 }
 
 void Follow::OnFrame() {

@@ -10,7 +10,7 @@
 
 namespace LOM::Ivra {
 
-/// The face's shapes, in the order in which every face mesh has them.
+/// The blend shapes of a face, in the order in which every face mesh has them.
 BOOST_DEFINE_ENUM_CLASS(BlendShapeName, BrowDownLeft, BrowDownRight, BrowInnerUp, BrowOuterUpLeft,
                         BrowOuterUpRight, CheekPuff, CheekSquintLeft, CheekSquintRight, EyeBlinkLeft,
                         EyeBlinkRight, EyeLookDownLeft, EyeLookDownRight, EyeLookInLeft, EyeLookInRight,
@@ -22,24 +22,26 @@ BOOST_DEFINE_ENUM_CLASS(BlendShapeName, BrowDownLeft, BrowDownRight, BrowInnerUp
                         MouthShrugLower, MouthShrugUpper, MouthSmileLeft, MouthSmileRight, MouthStretchLeft,
                         MouthStretchRight, MouthUpperUpLeft, MouthUpperUpRight, NoseSneerLeft, NoseSneerRight)
 
-/// Moves a face: gives its shapes a weight from 0 to 100, on all skinned meshes below at once.
+/// A component that moves a face. It sets the weights of blend shapes, from 0 to 100, on all skinned meshes
+/// on and below its object.
 ///
-/// A mesh's shapes count by their place, whatever they are called there; one without a name counts as not
-/// there. Before it has started nothing happens.
+/// A mesh's shapes are identified by their index, not by their names. A shape with an empty name counts as
+/// missing. Until the component has started, calls don't change anything.
 class BlendShapeModel : public engine::Component {
 public:
     static constexpr size_t Count = 51;
 
-    /// Names begin with a small letter: "jawOpen". None for any other text.
+    /// Returns the shape for a name like "jawOpen", which begins with a small letter. Returns std::nullopt
+    /// for any other text.
     static std::optional<BlendShapeName> ShapeOf(std::string_view name);
 
-    /// Throws an out_of_range for a shape that no mesh has.
+    /// Sets the weight of one shape. Throws a std::out_of_range if no mesh has that shape.
     void SetBlendShapeValue(const std::string& name, float value);
     void SetBlendShapeValue(int32_t index, float value);
     void SetBlendShapeValue(BlendShapeName nameEnum, float value) {
         SetBlendShapeValue(static_cast<int32_t>(nameEnum), value);
     }
-    /// The whole face at rest; shapes that no mesh has are left out, also by the smile.
+    /// The next two functions skip shapes that no mesh has. ResetBlendShape() sets all weights to 0.
     void ResetBlendShape();
     void Smile();
 
@@ -48,15 +50,15 @@ public:
     BOOST_DESCRIBE_CLASS(BlendShapeModel, (engine::Component), (), (), ())
 
 protected:
-    /// Nothing for a shape that no mesh has.
-    void SetKnown(size_t index, float value);
+    /// Sets the weight of one shape. Does nothing if no mesh has that shape.
+    void SetShapeWeight(size_t index, float value);
 
 private:
     std::array<std::vector<engine::Ref<engine::SkinnedMeshRenderer>>, Count> m_renderers;
     bool m_started = false;
 };
 
-/// Copies another object's place in its parent, in every frame.
+/// A component that copies another object's local position, rotation and scale in every frame.
 class Follow : public engine::Component {
 public:
     void SetTarget(engine::Transform* target) { m_target = target; }

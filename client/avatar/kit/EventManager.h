@@ -9,26 +9,26 @@
 
 namespace LOM::Ivra {
 
-/// Events by the object that they concern and the type of what they bring.
+/// Dispatches an event to the handlers that were added for the event's object and its type of data.
 class EventManager : public InnerClassSingleton<EventManager> {
 public:
     using SceneObject = engine::SceneObject;
-    /// The sender, and what happened.
+    /// A handler gets the sender and the data of an event.
     template <typename T>
     using Handler = engine::Delegate<void(SceneObject*, const T&)>;
 
     template <typename T>
-    void AddEvent(SceneObject& owner, Handler<T> eh) {
-        Owner& entry = m_dic[&owner];
-        // Another object may have the place of one that is gone.
+    void AddEvent(SceneObject& owner, Handler<T> handler) {
+        Entry& entry = m_dic[&owner];
+        // Start a new entry if the old one belongs to a destroyed object that had the same address.
         if (entry.object != &owner) entry = {&owner, {}};
         std::any& list = entry.events[typeid(T)];
         if (!list.has_value()) list = List<T>();
-        *std::any_cast<List<T>>(&list) += std::move(eh);
+        *std::any_cast<List<T>>(&list) += std::move(handler);
     }
     template <typename T>
-    void RemoveEvent(SceneObject& owner, const Handler<T>& eh) {
-        if (List<T>* list = Find<T>(owner)) *list -= eh;
+    void RemoveEvent(SceneObject& owner, const Handler<T>& handler) {
+        if (List<T>* list = Find<T>(owner)) *list -= handler;
     }
     template <typename T>
     void TriggerEvent(SceneObject& owner, SceneObject* sender, const T& t) {
@@ -41,7 +41,7 @@ private:
 
     template <typename T>
     using List = engine::Event<SceneObject*, const T&>;
-    struct Owner {
+    struct Entry {
         engine::Ref<SceneObject> object;
         std::map<std::type_index, std::any> events;
     };
@@ -54,10 +54,11 @@ private:
         return list == entry->second.events.end() ? nullptr : std::any_cast<List<T>>(&list->second);
     }
 
-    std::map<const SceneObject*, Owner> m_dic;
+    std::map<const SceneObject*, Entry> m_dic;
 };
 
-/// Events by the type of what they bring alone.
+/// Dispatches an event to all handlers that were added for its type of data. Unlike in EventManager, events
+/// don't belong to an object.
 class OrbixEventManager : public InnerClassSingleton<OrbixEventManager> {
 public:
     template <typename T>

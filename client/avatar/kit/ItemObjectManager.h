@@ -10,7 +10,7 @@
 
 namespace LOM::Ivra {
 
-/// A short list for choices: makes its items from a template, and keeps them when they are hidden.
+/// A short list of items to choose from. Creates the items from a template, and reuses hidden items.
 template <typename T>
 class ItemObjectManager : public InnerClassSingleton<T> {
 public:
@@ -19,7 +19,7 @@ public:
     virtual ~ItemObjectManager() = default;
 
     virtual void SetParent(engine::Transform* parent) { m_parent = parent; }
-    /// Room for that many; never less than before.
+    /// Makes room for `lenght` items. Never shrinks the list.
     virtual void SetItemLenght(int32_t lenght) {
         if (static_cast<size_t>(lenght) > m_allItem.size()) m_allItem.resize(static_cast<size_t>(lenght));
     }
@@ -32,7 +32,7 @@ public:
         m_allItem[static_cast<size_t>(index)] = item;
         return item;
     }
-    /// For each item that is shown.
+    /// Called for each item that ShowItem() shows.
     virtual void Item(int32_t /*index*/) {}
     virtual void ShowItem(int32_t length) = 0;
 
@@ -42,11 +42,11 @@ protected:
     engine::Asset<engine::Template> m_prefab;
     engine::Ref<engine::Transform> m_parent;
     std::vector<engine::Ref<SceneObject>> m_allItem;
-    /// How many are shown.
+    /// Number of items that are shown.
     int32_t m_count;
 };
 
-/// One switch of a list. The one that is on can't be clicked, so a choice isn't told twice.
+/// One toggle of a list. It can't be clicked while it's on, so that the same choice isn't reported twice.
 class ToggleItem {
 public:
     using Action = engine::Delegate<void(bool)>;
@@ -58,7 +58,7 @@ public:
     bool IsOn() const { return m_toggle->IsOn(); }
     void SetIsOn(bool value) { m_toggle->SetIsOn(value); }
     void SetIsOnWithoutNotify(bool value);
-    /// Concrete items show the data.
+    /// Makes the toggle interactable. Derived classes define their own SetData(), which also shows the data.
     template <typename Data>
     void SetData(const Data&) {
         m_toggle->SetInteractable(true);
@@ -80,7 +80,8 @@ C* ComponentOf(const engine::Transform* object) {
     return object ? object->Owner().GetComponent<C>().Get() : nullptr;
 }
 
-/// A grid of switches of which one is on, in a panel that fits them. R is made from a ToggleItem.
+/// A grid of toggles, of which one is on, in a panel that is resized to fit them. `R` is the class of the
+/// items: ToggleItem or a class derived from it.
 template <typename T, typename R>
 class ToggleItemManager : public ItemObjectManager<T> {
     using Base = ItemObjectManager<T>;
@@ -107,7 +108,8 @@ public:
         CreateItem(*item, index);
         return item;
     }
-    /// Concrete managers make the item's R of it.
+    /// Adds the new object's toggle to the group. Derived classes also create the `R` for the item and store
+    /// it in m_allItemObj.
     virtual engine::Maybe<engine::ui::Toggle> CreateItem(SceneObject& obj, int32_t /*index*/) {
         const auto toggle = obj.template GetComponent<engine::ui::Toggle>();
         if (toggle) toggle->SetGroup(m_group.Get());
@@ -118,7 +120,7 @@ public:
         for (int32_t i = 0; i < std::max(this->m_count, length); ++i) {
             const auto at = static_cast<size_t>(i);
             const bool shows = i < length;
-            // Items go with their panel.
+            // Create the item if it doesn't exist yet, or if it was destroyed together with its panel.
             if (!this->m_allItem[at]) {
                 if (shows) CreateObject(i);
             } else if (m_allItemObj[at] && shows != (i < this->m_count)) {
@@ -129,7 +131,7 @@ public:
         this->m_count = length;
         SetGrid(length);
     }
-    /// Fits the panel to so many.
+    /// Resizes the panel to fit `childCount` items.
     virtual void SetGrid(int32_t childCount);
 
 protected:

@@ -13,7 +13,7 @@ using Telvo::APPFramework::Native::PermissionType;
 
 namespace {
 
-bool IsForbidden() {
+bool IsMicrophoneForbidden() {
     return Telvo::APPFramework::Utility::App::IsAndroid() &&
            !DeviceInterface::Instance()->HasUserAuthorizedPermission(PermissionType::Microphone);
 }
@@ -25,21 +25,21 @@ OrbixMicrophone::OrbixMicrophone(engine::Component& host) {
 }
 
 engine::Task<> OrbixMicrophone::AskForPermission() {
-    // Asked once: who refuses may still change the system's settings.
-    if (IsForbidden()) DeviceInterface::Instance()->RequestPemission({PermissionType::Microphone});
-    while (IsForbidden()) co_await engine::Seconds(1);
+    // Ask only once, but keep checking: users who refuse can still give permission in the system settings.
+    if (IsMicrophoneForbidden()) DeviceInterface::Instance()->RequestPemission({PermissionType::Microphone});
+    while (IsMicrophoneForbidden()) co_await engine::Seconds(1);
     ChooseDevice();
 }
 
 void OrbixMicrophone::ChooseDevice() {
-    const auto devices = IsForbidden() ? std::vector<std::string>() : engine::Microphone::Devices();
+    const auto devices = IsMicrophoneForbidden() ? std::vector<std::string>() : engine::Microphone::Devices();
     if (std::ranges::find(devices, DeviceNameMIC) != devices.end()) return;
     DeviceNameMIC = devices.empty() ? "" : devices.front();
 }
 
 void OrbixMicrophone::Start() {
     End();
-    // One may have been plugged in, or allowed, since the last time.
+    // Choose again: since the last call, a microphone may have been plugged in or permitted.
     ChooseDevice();
     m_recording = DeviceNameMIC.empty()
                       ? nullptr
@@ -52,7 +52,7 @@ void OrbixMicrophone::End() {
 }
 
 float OrbixMicrophone::GetVolume() const {
-    /// Samples that the level is taken from.
+    /// Number of samples from which the volume is measured.
     constexpr size_t Window = 128;
     if (!m_recording || !m_recording->Running() || m_recording->Position() <= Window) return 0;
     float samples[Window] = {};

@@ -5,14 +5,15 @@
 
 #include "engine/scene/SceneObject.h"
 
-// The figure kit's own bases; the application framework has others of the same names.
+// The singleton classes of the namespace LOM::Ivra. Don't confuse them with those in
+// client/framework/Singleton.h.
 
 namespace LOM::Ivra {
 
 template <typename T>
 class Singleton {};
 
-/// The one object of a kind, made on first use and kept until the process ends. Main thread only.
+/// Base class for singletons, which are created on first use and never destroyed. Main thread only.
 ///
 ///     class Palette : public InnerClassSingleton<Palette> {
 ///         friend InnerClassSingleton;
@@ -28,11 +29,11 @@ public:
     }
 };
 
-/// The one component of a kind: a second one takes itself away again. Its object stays.
+/// Base class for components of which only one may exist. A second one removes itself, but not its object.
 template <typename T>
 class MonoSingleton : public engine::Component {
 public:
-    /// None once it was destroyed.
+    /// Returns the component, or null if there is none.
     static engine::Maybe<T> Instance() { return static_cast<T*>(s_instance.Get()); }
 
     void OnCreated() override {

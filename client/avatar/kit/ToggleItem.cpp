@@ -14,7 +14,8 @@ ToggleItem::~ToggleItem() {
 }
 
 void ToggleItem::SetIsOnWithoutNotify(bool value) {
-    // The one that was on goes off, and hears nothing of it either.
+    // The group turns off the toggle that is on now, but OnValueChanged() isn't called for it. So make that
+    // toggle interactable here.
     if (const engine::ui::ToggleGroup* group = m_toggle->Group(); value && group) {
         for (engine::ui::Toggle* other : group->Owner().GetComponentsBelow<engine::ui::Toggle>()) {
             if (other->Group() == group && other->IsOn()) other->SetInteractable(true);
@@ -25,9 +26,10 @@ void ToggleItem::SetIsOnWithoutNotify(bool value) {
 }
 
 void ToggleItem::OnValueChanged(bool value) {
-    // The choice may end this item, or be taken back.
+    // The callback may destroy this item, so copy the reference first. It may also change the toggle again,
+    // so read the toggle's state afterwards.
     const engine::Ref<engine::ui::Toggle> toggle = m_toggle;
-    engine::Tell(m_action, value);
+    engine::CallHook(m_action, value);
     if (toggle) toggle->SetInteractable(!toggle->IsOn());
 }
 

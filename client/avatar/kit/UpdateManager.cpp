@@ -20,7 +20,8 @@ void UpdateManager::AddTimerEndEvents(float timingtime, Callback events) {
     const auto own = std::make_shared<Callback>();
     *own = [this, own, events = std::move(events), end = engine::Now() + timingtime] {
         if (engine::Now() < end) return;
-        // Gone first: one that fails must not come again. It ends with this call.
+        // Remove the timer first, so that it doesn't fire again if `events` throws. `check` keeps this lambda
+        // alive until it returns.
         const Callback check = std::exchange(*own, nullptr);
         RemoveCallBack(check);
         events();

@@ -6,20 +6,23 @@
 
 namespace LOM::Ivra {
 
-/// Calls back in every frame, or after a time. Runs by itself from its first use on.
+/// Calls callbacks in every frame, or after a time. Starts running by itself on first use.
 class UpdateManager : public InnerClassSingleton<UpdateManager> {
 public:
     using Callback = engine::Delegate<void()>;
 
     void AddCallBack(Callback callback) { m_update += std::move(callback); }
-    /// Removes the last equal one; also ends a repeating timer by its handle.
+    /// Removes a callback. If it was added several times, removes only the last one. To stop a repeating
+    /// timer, pass the result of AddTimerUpdateEvents().
     void RemoveCallBack(const Callback& callback) { m_update -= callback; }
-    /// Once a frame. Whatever a callback adds or removes counts from the next one on.
+    /// Calls all callbacks. The manager itself calls this function once a frame. If a callback adds or
+    /// removes callbacks, this takes effect in the next run.
     void RunCallBack() { m_update.Raise(); }
 
-    /// Once, `timingtime` seconds from now.
+    /// Calls `events` once, `timingtime` seconds from now.
     void AddTimerEndEvents(float timingtime, Callback events);
-    /// Again and again; periods that were missed are not caught up. The answer ends it.
+    /// Calls `events` every `timingtime` seconds. Calls that were missed during a long frame aren't made up
+    /// for. To stop the timer, pass the result to RemoveCallBack().
     Callback AddTimerUpdateEvents(float timingtime, Callback events);
 
 private:
@@ -30,11 +33,11 @@ private:
     engine::Event<> m_update;
 };
 
-/// Waits that several tasks share, by their length.
+/// Provides awaitables that pause tasks. Tasks that wait for the same time share one object.
 class CoroWaitManager : public InnerClassSingleton<CoroWaitManager> {
 public:
     static engine::EndOfFrame WaitForEndOfFrame() { return {}; }
-    /// Each task that awaits it waits for the whole time.
+    /// Returns an awaitable that pauses a task for `time` seconds.
     static const engine::Seconds& GetWaitForSeconds(float time);
     static const engine::Seconds& AddWaitTime(float time) { return GetWaitForSeconds(time); }
 

@@ -16,7 +16,8 @@ using engine::Vector3;
 
 namespace {
 
-/// What is no number is 0; one that is too large for a float leaves the axis alone.
+/// Parses a number. Returns 0 if `text` isn't a number, and UnsetNumber if the number is too large for a
+/// float.
 float ReadAxis(std::string_view text) {
     if (const auto number = engine::ParseFloat(text)) return *number;
     text = engine::Trim(text);
@@ -27,10 +28,10 @@ float ReadAxis(std::string_view text) {
     return tooLarge ? Config::Define::Avatar::UnsetNumber : 0;
 }
 
-using Read = Vector3 (Transform::*)() const;
-using Write = void (Transform::*)(Vector3);
+using Getter = Vector3 (Transform::*)() const;
+using Setter = void (Transform::*)(Vector3);
 
-void SetAxis(Transform* bone, Read read, Write write, float value, int32_t flag) {
+void SetAxis(Transform* bone, Getter read, Setter write, float value, int32_t flag) {
     if (!bone || !std::isfinite(value) || std::abs(value) == std::numeric_limits<float>::max()) return;
     Vector3 vector = (bone->*read)();
     switch (flag) {
@@ -66,14 +67,14 @@ void AvatarBodyFaceMaker::MakeBodyFace(const BoneMap& boneDic, const BoneList& b
         if (const auto shape = ReadBodyFace(jsonData))
             Apply(*shape, boneDic, boneArr, nameDic, rotateRoot, nfactor);
     } catch (const std::exception& error) {
-        engine::LogError("An avatar keeps its shape, since the text of another is damaged: {0}",
-                         error.what());
+        engine::LogError("Can't read the shape of an avatar, so it keeps its current one: {0}", error.what());
         return callback(-1);
     }
     callback(1);
 }
 
-/// Throws for any damage, so that nobody is left half changed: these texts come from other users too.
+/// Reads the whole text before any bone is changed, and throws if any part is invalid. So a damaged text,
+/// which may come from another user, never leaves an avatar half changed.
 std::optional<AvatarBodyFaceMaker::BodyFace> AvatarBodyFaceMaker::ReadBodyFace(const std::string& jsonData) {
     const std::vector<std::string> pieces = engine::Split(jsonData, "#");
     if (pieces.size() < 3) return {};

@@ -8,19 +8,20 @@
 
 namespace Telvo::Zuzi::QEL::Avatar {
 
-/// Gives an avatar's body and face their shape, from a text or from a list of bones.
+/// Shapes an avatar's body and face, from a text or from a list of bones.
 ///
-/// A text is a table of bones, the root's height and a third piece that others read, with a "#" between them:
+/// A text has three pieces with a "#" between them: a table of bones, the height of the root bone, and the
+/// colours of the avatar's materials, which this class ignores.
 ///
 ///     {"0":{"controlname":"nose","position":"(0,150,0)","rotation":"","scale":"(12000,10000,10000)"}}#0.02#
 ///
-/// Its numbers are the bone's local ones times `nfactor`, angles in degrees; the height alone stands as it
-/// is. What isn't given stays: an empty vector, UnsetNumber for an axis. So whoever changes from one shape to
-/// another resets the bones first.
+/// The numbers in the table are the bone's local values times `nfactor`, with angles in degrees. The height
+/// isn't multiplied. An empty vector, or UnsetNumber for one axis, leaves the bone's value as it is. So reset
+/// the bones before you change from one shape to another.
 ///
-/// Bones are found in a map, or by an index in an array; once the map has entries it alone counts. A name
-/// without a bone is left out. The callback is called once, inside the call: 1, or -1 when nothing was
-/// changed because there are no bones or the text is damaged. Main thread only.
+/// Bones are looked up by name in a map, or by index in an array if the map is empty. Unknown names are
+/// skipped. The functions call their callback once, before they return: with 1 on success, or with -1 if
+/// there are no bones or the text is invalid. With -1, no bone was changed. Main thread only.
 class AvatarBodyFaceMaker {
 public:
     using BoneItem = Config::Define::Avatar::BoneItem;
@@ -33,7 +34,7 @@ public:
 
     static constexpr float Factor = 10000;
 
-    // --- From a text; one with fewer than three pieces stands for no change, and is no mistake
+    // --- Shapes from a text. A text with fewer than three pieces is valid, but changes nothing
 
     static void MakeBodyFace(const BoneMap& boneDic, Transform* rotateRoot, const std::string& jsonData,
                              const Callback& callback, float nfactor = Factor) {
@@ -47,17 +48,19 @@ public:
                              Transform* rotateRoot, const std::string& jsonData, const Callback& callback,
                              float nfactor = Factor);
 
-    /// The two steps of that one by one. Any thread may read a text; a damaged one throws, and one that
-    /// stands for no change gives none.
+    /// A shape that was read from a text. MakeBodyFace() reads the text with ReadBodyFace() and then calls
+    /// Apply().
     struct BodyFace {
         std::vector<BoneItem> bones;
         float height = 0;
     };
+    /// Reads a shape from its text. Throws if the text is invalid. Returns std::nullopt if the text is valid
+    /// but doesn't change the avatar. Any thread may call this.
     static std::optional<BodyFace> ReadBodyFace(const std::string& jsonData);
     static void Apply(const BodyFace& shape, const BoneMap& boneDic, const BoneList& boneArr,
                       const NameIndex& nameDic, Transform* rotateRoot, float nfactor = Factor);
 
-    // --- From a list; the root's height follows from the two bones of a foot, when both are given
+    // --- Shapes from a list. If `footSteps` and `foottoe` are given, the root's height is computed from them
 
     static void MakeBodyFace(const AvatarBonesData& bonesData, const std::vector<BoneItem>& boneItemList,
                              const Callback& callback, float nfactor = Factor) {
@@ -69,7 +72,7 @@ public:
                              const std::vector<BoneItem>& boneItemList, const Callback& callback,
                              float nfactor = Factor);
 
-    // --- What they are made of
+    // --- Single steps of the functions above
 
     static bool HasBones(const BoneMap& boneDic, const BoneList& boneArr, const NameIndex& nameDic) {
         return !boneDic.empty() || (!boneArr.empty() && !nameDic.empty());
@@ -79,14 +82,15 @@ public:
     static void SetBoneValue(Transform* bone, const BoneItem& boneItem, float nfactor = Factor);
     static void StandOnFeet(Transform* rotateRoot, const Transform* footSteps, const Transform* foottoe);
 
-    // One axis: 0 x, 1 y, 2 z, or 3 for all. Nothing happens without a bone, and for a value that is
-    // UnsetNumber, its opposite or no number.
+    // `flag` selects the axis: 0 for x, 1 for y, 2 for z, 3 for all. The functions do nothing if `bone` is
+    // null, or if `value` is UnsetNumber, -UnsetNumber, infinite or NaN.
 
     static void SetLocalPosition(Transform* bone, float value, int32_t flag);
     static void SetLocalRotation(Transform* bone, float value, int32_t flag);
     static void SetLocalScale(Transform* bone, float value, int32_t flag);
 
-    /// From "(1, 2, 3)". UnsetVector unless there are three pieces; one that is no number is 0.
+    /// Reads a text like "(1, 2, 3)". Returns UnsetVector unless there are three pieces. A piece that isn't a
+    /// number becomes 0.
     static engine::Vector3 GetVec3ByString(std::string_view sVec3);
 };
 

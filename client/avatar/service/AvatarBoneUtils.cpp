@@ -6,9 +6,10 @@ namespace Telvo::Zuzi::QEL::Avatar {
 
 namespace {
 
-/// `chosen` says by its name whether a bone is reset.
+/// Moves bones back to the model's rest pose, but only those for whose names `chosen` returns true. `ratio`:
+/// the factor by which the stored rest pose was multiplied.
 template <typename Chosen>
-void Reset(int32_t staticId, engine::Transform* rootBone, float ratio, Chosen&& chosen) {
+void ResetBones(int32_t staticId, engine::Transform* rootBone, float ratio, Chosen&& chosen) {
     if (!rootBone || ratio == 0) return;
     const auto& rest = Config::Define::Avatar::AvatarBoneIniData::GetIniBoneData(staticId, *rootBone);
     rootBone->Owner().Walk(false, [&](engine::SceneObject& object) {
@@ -28,7 +29,7 @@ void AvatarBoneUtils::ResetBone(const Protocol::IAvatarModel* model, float ratio
 }
 
 void AvatarBoneUtils::ResetBone(int32_t staticId, engine::Transform* rootBone, float ratio) {
-    Reset(staticId, rootBone, ratio, [](const std::string&) { return true; });
+    ResetBones(staticId, rootBone, ratio, [](const std::string&) { return true; });
 }
 
 void AvatarBoneUtils::ResetBone(const Protocol::IAvatarModel* model, ControlType resetType,
@@ -38,7 +39,7 @@ void AvatarBoneUtils::ResetBone(const Protocol::IAvatarModel* model, ControlType
 
 void AvatarBoneUtils::ResetBone(int32_t staticId, engine::Transform* rootBone, ControlType resetType,
                                 const std::set<std::string>& faceNodeSet, float ratio) {
-    Reset(staticId, rootBone, ratio, [&](const std::string& name) {
+    ResetBones(staticId, rootBone, ratio, [&](const std::string& name) {
         return resetType ==
                (faceNodeSet.contains(name) ? ControlType::CONTROL_HEAD : ControlType::CONTROL_BODY);
     });

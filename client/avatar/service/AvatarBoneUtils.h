@@ -7,18 +7,20 @@
 
 namespace Telvo::Zuzi::QEL::Avatar {
 
-/// Leads an avatar's bones back to how those of its model rest. Hidden ones stay as they are.
+/// Resets an avatar's bones to the rest pose of its model. Inactive bones stay as they are.
 ///
-/// `ratio` is the factor with which the rest was taken; see AvatarBoneIniData. Main thread only.
+/// `ratio` is the factor by which the stored rest pose was multiplied; see AvatarBoneIniData. Main thread
+/// only.
 class AvatarBoneUtils {
 public:
     using ControlType = Config::Define::Avatar::ControlItem::ControlType;
 
-    // Without a model, or a root bone, nothing happens.
+    // These functions do nothing if the model or its root bone is null.
 
     static void ResetBone(const Protocol::IAvatarModel* model, float ratio = 10000);
     static void ResetBone(int32_t staticId, engine::Transform* rootBone, float ratio = 10000);
-    /// CONTROL_HEAD resets the bones of the face, CONTROL_BODY all others, and anything else none.
+    /// The next two functions reset only the bones that `resetType` selects. CONTROL_HEAD selects the bones
+    /// in `faceNodeSet`, CONTROL_BODY all others. Any other type selects none.
     static void ResetBone(const Protocol::IAvatarModel* model, ControlType resetType,
                           const std::set<std::string>& faceNodeSet, float ratio = 10000);
     static void ResetBone(int32_t staticId, engine::Transform* rootBone, ControlType resetType,

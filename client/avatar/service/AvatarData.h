@@ -7,7 +7,8 @@
 
 namespace Telvo::Zuzi::QEL::Avatar::Abstract {
 
-/// What an avatar plays, and which of its two players does it.
+/// The animation that an avatar plays, and the two objects that can play it: one on the CPU, one on the GPU.
+/// `CurAnimType` selects one of these players.
 class BaseAvatarAnimData {
 public:
     using AnimationType = Config::Define::Avatar::AnimationType;
@@ -17,7 +18,7 @@ public:
     virtual ~BaseAvatarAnimData() = default;
 
     Player CpuAnimation;
-    /// Moves crowds, on the graphics card.
+    /// Animation player for avatars in crowds. It runs on the GPU.
     Player GpuAnimation;
     AnimationType CurAnimType = AnimationType::DEFAULT;
     std::string CurAnimationName;
@@ -25,14 +26,15 @@ public:
 
     virtual std::string GetAnimationName(AvatarAnimationState animType) const = 0;
     virtual void InitAnimation(Player cpuAnimation, Player gpuAnimation, AnimationType animationType) = 0;
-    /// The player whose turn it is; none before a type was chosen.
+    /// Returns the animation player that `CurAnimType` selects, or null if no type has been chosen.
     virtual Player GetAnimation() const = 0;
 
     void SetAnimData(const std::string& name, AnimationType animType);
     void SetAnimData(AvatarAnimationState state, AnimationType animType);
 };
 
-/// An avatar's bones, and the text that shapes them. Either BoneDic is filled, or BoneArr with NameIndexDic.
+/// An avatar's bones, and the text that shapes them. The bones are either in BoneDic by name, or in BoneArr
+/// with their indices in NameIndexDic.
 class BaseAvatarBodyFaceData {
 public:
     using Bone = engine::Ref<engine::Transform>;
@@ -42,9 +44,9 @@ public:
     std::map<std::string, Bone> BoneDic;
     std::vector<Bone> BoneArr;
     std::map<std::string, int32_t> NameIndexDic;
-    /// See AvatarBodyFaceMaker.
+    /// The text that shapes the bones; see AvatarBodyFaceMaker.
     std::string MakeData;
-    /// Gets the height at which the feet stand on the ground.
+    /// The bone that is raised or lowered so that the feet stand on the ground.
     Bone RotateRoot;
 
     void SetBodyFaceData(std::map<std::string, Bone> boneDic, std::map<std::string, int32_t> nameIndexDic,
@@ -57,9 +59,9 @@ namespace Telvo::Zuzi::QEL::Avatar {
 
 class AvatarAnimData : public Abstract::BaseAvatarAnimData {
 public:
-    /// Empty for a state without an animation.
+    /// Returns the name of the animation for a state, or an empty string if there is none.
     std::string GetAnimationName(AvatarAnimationState animType) const override;
-    /// Takes the players only: SetAnimData() chooses between them.
+    /// Stores both animation players, but ignores `animationType`: SetAnimData() selects the player.
     void InitAnimation(Player cpuAnimation, Player gpuAnimation, AnimationType animationType) override;
     Player GetAnimation() const override;
 };

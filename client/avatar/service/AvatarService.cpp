@@ -11,7 +11,7 @@ using RenderPipelines::PiplineShaderMngr;
 
 void AvatarService::PlayAnimation(const Abstract::BaseAvatarAnimData& animationData,
                                   const Callback& callback) {
-    // The player may choose the data's next animation while it starts this one.
+    // Copy the name: when PlayAnim() returns, `animationData` may already name the next animation.
     const std::string name = animationData.CurAnimationName;
     if (name.empty()) {
         LogWithStack(Severity::Log,

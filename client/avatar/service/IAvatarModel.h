@@ -17,19 +17,19 @@ class BaseAvatarEquipmentData;
 
 namespace Telvo::Zuzi::QEL::Avatar::Protocol {
 
-/// Moves an avatar by named animations. Whoever builds avatars brings it.
+/// Plays an avatar's animations by name. The code that creates avatars implements this interface.
 class IAvatarAnim {
 public:
     virtual ~IAvatarAnim() = default;
 
-    /// The one that was started last.
+    /// Returns the name of the animation that was started last.
     virtual std::string CurAnimationName() const = 0;
     virtual void SetCurAnimationName(const std::string& name) = 0;
-    /// When the callback is called, and with what, is the player's affair.
+    /// Plays an animation. The implementation decides when it calls `callback`, and with which value.
     virtual void PlayAnim(const std::string& name, const std::function<void(int32_t)>& callback) = 0;
 };
 
-/// An avatar that stands in the scene. Whoever builds avatars brings it.
+/// An avatar in the scene. The code that creates avatars implements this interface.
 class IAvatarModel {
 public:
     using AvatarGender = Config::Define::Avatar::AvatarGender;
@@ -39,13 +39,13 @@ public:
 
     virtual ~IAvatarModel() = default;
 
-    /// Avatars with the same number rest in the same pose.
+    /// Returns the number of the avatar's model. Avatars with the same number have the same rest pose.
     virtual int32_t StaticId() const = 0;
     virtual void SetStaticId(int32_t staticId) = 0;
     virtual AvatarGender Gender() const = 0;
     virtual void SetGender(AvatarGender gender) = 0;
     virtual engine::Maybe<engine::Transform> ModelTransform() const = 0;
-    /// All bones are below it.
+    /// Returns the topmost bone.
     virtual engine::Maybe<engine::Transform> RootBone() const = 0;
     virtual void SetRootBone(engine::Transform* rootBone) = 0;
     virtual AvatarActionState CurActionState() const = 0;

@@ -6,25 +6,27 @@
 
 namespace Telvo::Zuzi::QEL::Avatar::Protocol {
 
-/// Moves, shapes and colours avatars that others have built. All that it knows of one is in the data that
-/// each call brings.
+/// Plays the animations of avatars, shapes avatars and changes their shaders. The service neither creates nor
+/// stores avatars: each call passes the data that it needs.
 class IAvatarService : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"Avatar-Protocol", "Avatar"}; }
 
     using Callback = std::function<void(int32_t)>;
 
-    /// Plays what the data name. The player calls back; without a name or a player nobody does.
+    /// Plays an animation. `animationData` contains its name and the object that plays it; this object calls
+    /// `callback`. If either is missing, `callback` is never called.
     virtual void PlayAnimation(const Abstract::BaseAvatarAnimData& animationData,
                                const Callback& callback) = 0;
-    /// Calls back inside the call: 1, or -1 when nothing was changed because of a mistake.
+    /// Shapes the avatar's body and face. Calls `callback` before it returns: with 1, or with -1 if nothing
+    /// was changed because of an error.
     virtual void RefreshBodyFace(const Abstract::BaseAvatarBodyFaceData& bodyFaceData,
                                  const Callback& callback) = 0;
-    /// Does nothing, and never calls back: whoever builds avatars dresses them.
+    /// Does nothing and never calls `callback`: the code that creates avatars also dresses them.
     virtual void RefreshEquipment(const Abstract::BaseAvatarEquipmentData& avaterEquipData,
                                   const Callback& callback) = 0;
 
-    // See PiplineShaderMngr.
+    // The next two functions call the functions of the same name in PiplineShaderMngr.
     virtual void ChangeShaderByMaterial(const engine::Asset<engine::Shader>& shader,
                                         const engine::Asset<engine::Material>& material) = 0;
     virtual void ChangeShader(bool isUrp, const engine::Asset<engine::Material>& material) = 0;

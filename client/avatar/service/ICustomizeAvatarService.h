@@ -10,13 +10,15 @@
 
 namespace Telvo::Zuzi::QEL::CustomizeAvatar::Protocol {
 
-/// What the right bone gets of the left one's value: its opposite, or the same.
+/// Selects the value of the right bone in a pair: the left bone's value, negated (SYMMETRY_TYPE_0) or
+/// unchanged (SYMMETRY_TYPE_1).
 BOOST_DEFINE_ENUM_CLASS(SYMMETRY_TYPE, SYMMETRY_TYPE_0, SYMMETRY_TYPE_1)
 
-/// Shapes an avatar in the editor: single axes of a bone and its twin on the other side, and lists of bones.
+/// Shapes an avatar in the avatar editor. Sets single values of a bone and of its counterpart on the other
+/// side, or applies a list of bones.
 ///
-/// Single values are local ones, in metres, degrees and factors. `vectorIndex` is 0 for x, 1 for y, 2 for z
-/// and 3 for all. A missing bone is left out. See AvatarBodyFaceMaker for lists and their callbacks.
+/// Single values are local, in metres, degrees or scale factors. `vectorIndex` is 0 for x, 1 for y, 2 for z
+/// and 3 for all. Null bones are skipped. For lists and their callbacks, see AvatarBodyFaceMaker.
 class ICustomizeAvatarService : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() {
@@ -31,12 +33,15 @@ public:
 
     virtual void SetBonePosition(Transform* boneLeft, Transform* boneright, float value, int32_t vectorIndex,
                                  SYMMETRY_TYPE type) = 0;
-    /// Without a left bone the right one stays too. An opposite size turns a bone inside out.
+    /// Does nothing if `boneLeft` is null. Pass SYMMETRY_TYPE_1 to give both bones the same scale.
+    /// SYMMETRY_TYPE_0 negates the right bone's scale, which turns that bone inside out.
     virtual void SetBoneScale(Transform* boneLeft, Transform* boneright, float value, int32_t vectorIndex,
                               SYMMETRY_TYPE type) = 0;
     virtual void SetBoneRotation(Transform* boneLeft, Transform* boneright, float value, int32_t vectorIndex,
                                  SYMMETRY_TYPE type) = 0;
-    /// Only what is marked with that type, and for face or body also whatever bones belong to it.
+    /// Applies only those items of `boneItemList` that belong to `controlType`: the head or the body. An item
+    /// belongs there if its own `controlType` says so, or if its bone does. Bones in `FaceNodeSet` belong to
+    /// CONTROL_HEAD, all others to CONTROL_BODY.
     virtual void CustomizeAvatarByTemplate(ControlType controlType, const AvatarBonesData& bonesData,
                                            const BoneItems& boneItemList,
                                            const std::set<std::string>& FaceNodeSet, const Callback& callback,

@@ -5,7 +5,7 @@
 
 namespace Telvo::Zuzi::QEL::Avatar {
 
-/// A mistake of the caller, with the way that led here. The way is only sought when the line is written.
+/// Logs a caller's mistake together with the call stack. Captures the stack only if the line is written.
 inline void LogWithStack(engine::Severity severity, std::string_view line) {
     if (engine::Logger::Shared().Passes(severity))
         engine::Logger::Shared().Write(severity, std::string(line) + engine::CallStack());

@@ -7,7 +7,7 @@ namespace Telvo::RenderPipelines {
 
 namespace {
 
-// Blend factors as Shader.h numbers them.
+// Blend factors, with the numbers from Shader.h.
 constexpr int32_t Zero = 0, One = 1, SourceAlpha = 5, OneMinusSourceAlpha = 10;
 constexpr int OwnQueue = -1, CutoutQueue = 2450, TransparentQueue = 3000;
 
@@ -22,8 +22,8 @@ void SetBlending(engine::Material& material, int32_t source, int32_t target, boo
     material.SetRenderQueue(queue);
 }
 
-/// Looks again as long as the build lacks the shader.
-const PiplineShaderMngr::Shader& Fill(PiplineShaderMngr::Shader& slot, const char* name) {
+/// Returns the shader in `slot`. If `slot` is null, first stores the shader `name` there.
+const PiplineShaderMngr::Shader& GetOrFindShader(PiplineShaderMngr::Shader& slot, const char* name) {
     if (!slot) slot = engine::Shader::Find(name);
     return slot;
 }
@@ -60,8 +60,9 @@ void PiplineShaderMngr::SetMaterialRenderingMode(const Material& material, Rende
 }
 
 RenderingMode PiplineShaderMngr::GetRenderMode(const Material& material) {
-    const int32_t source = material->Integer(SourceBlend), target = material->Integer(TargetBlend),
-                  depth = material->Integer(WritesDepth);
+    const int32_t source = material->IntegerOrDefault(SourceBlend),
+                  target = material->IntegerOrDefault(TargetBlend),
+                  depth = material->IntegerOrDefault(WritesDepth);
     const int queue = material->RenderQueue();
     if (source == One && target == Zero && depth == 1 && queue == CutoutQueue) return RenderingMode::Cutout;
     if (target == OneMinusSourceAlpha && depth == 0 && queue == TransparentQueue) {
@@ -72,7 +73,7 @@ RenderingMode PiplineShaderMngr::GetRenderMode(const Material& material) {
 }
 
 void PiplineShaderMngr::SetFadeByCustomShader(engine::SceneObject& root, float aphaneityValue) {
-    const Shader& shader = Fill(FadeShader, "CustomShader/AlphaBlendWithBothSide");
+    const Shader& shader = GetOrFindShader(FadeShader, "CustomShader/AlphaBlendWithBothSide");
     ForEachMaterialBelow(root, [&](engine::Material& material) {
         if (shader) material.SetShader(shader);
         material.SetFloat("_AlphaScale", aphaneityValue);
@@ -80,7 +81,7 @@ void PiplineShaderMngr::SetFadeByCustomShader(engine::SceneObject& root, float a
 }
 
 void PiplineShaderMngr::SetStandard(engine::SceneObject& root) {
-    const Shader& shader = Fill(StandardShader, "Standard");
+    const Shader& shader = GetOrFindShader(StandardShader, "Standard");
     ForEachMaterialBelow(root, [&](engine::Material& material) {
         if (shader) material.SetShader(shader);
         SetBlending(material, One, Zero, true, OwnQueue);
@@ -93,22 +94,22 @@ void PiplineShaderMngr::LoadUrpShaderNormal(bool isStandard2Urp, std::function<v
     if (slot) return callback();
     const char* key = isStandard2Urp ? "Assets/Avatar/Shader/MatCapUrp.shader"
                                      : "Assets/Avatar/Shader/MatCapStandard.shader";
-    engine::Catalog::Shared().LoadAsset<engine::Shader>(key)->Then(
-        [&slot, key, callback = std::move(callback)](const engine::LoadingOf<Shader>& load) {
-            // Somebody may have filled it meanwhile.
+    engine::Catalog::OfSpace().LoadAsset<engine::Shader>(key)->Then(
+        [&slot, key, callback = std::move(callback)](const engine::LoadRequestOf<Shader>& load) {
+            // Keep the shader that another call may have stored while this one was loading.
             if (!slot) slot = load.Result();
             if (slot)
                 callback();
             else
-                engine::LogError("Avatars keep their shaders, since {0} can't be had: {1}", key,
+                engine::LogError("Can't load the shader {0}, so avatars keep their current ones: {1}", key,
                                  load.Error());
         });
 }
 
 void PiplineShaderMngr::ChangeShaderByMaterial(const Shader& shader, const Material& material) {
     if (!shader || !material) return;
-    // Another shader may draw another of the material's textures, and brings a queue. Tags and keywords stay
-    // by themselves.
+    // Restore the render queue, which SetShader() resets. Also set the main texture again, since it can have
+    // another property name in the new shader. Tags and keywords stay as they are.
     const auto texture = material->MainTexture();
     const int queue = material->RenderQueue();
     material->SetShader(shader);

@@ -11,37 +11,40 @@ namespace Telvo::RenderPipelines {
 
 BOOST_DEFINE_ENUM_CLASS(RenderingMode, Opaque, Cutout, Fade, Transparent)
 
-/// Switches the materials of avatars between shaders, and between ways to let the background through.
+/// Changes the shaders of avatars' materials, and how transparent the materials are.
 ///
-/// Whoever changes a renderer's materials changes its own copies, so nobody else looks different. Main thread
-/// only.
+/// Functions that take an object or renderers change the renderers' own copies of the materials, so other
+/// objects with the same material don't change. Main thread only.
 class PiplineShaderMngr : public VR::Singleton<PiplineShaderMngr> {
 public:
     using Shader = engine::Asset<engine::Shader>;
     using Material = engine::Asset<engine::Material>;
     using Renderers = std::vector<engine::Ref<engine::Renderer>>;
 
-    // Each is found when it's first needed, and kept. StandardShader is the shader "Standard" or the avatars'
-    // own one for the standard pipeline, whichever was needed first.
+    // Each shader is looked up when it's first needed, and then kept. StandardShader is either the shader
+    // "Standard" or the avatars' own shader for the standard pipeline, depending on which was needed first.
     inline static Shader FadeShader, UrpShader, StandardShader;
 
     static void SetMaterialRenderingMode(const Material& material, RenderingMode renderingMode);
-    /// Opaque for whatever no mode has written.
+    /// Returns the mode that SetMaterialRenderingMode() has set, or Opaque for any other settings.
     static RenderingMode GetRenderMode(const Material& material);
 
-    /// All materials below the object, hidden ones too, become as transparent as `aphaneityValue` says; the
-    /// second function takes that back.
+    /// Makes all materials on and below `root` transparent, even those of inactive objects. `aphaneityValue`
+    /// is the opacity, from 0 to 1. SetStandard() makes the materials opaque again.
     static void SetFadeByCustomShader(engine::SceneObject& root, float aphaneityValue);
     static void SetStandard(engine::SceneObject& root);
 
-    /// Calls back once the avatars' shader for the scriptable pipeline, or for the standard one, is there: at
-    /// once if it is already, and never when it can't be loaded. The next call tries again.
+    /// Loads the avatars' own shader, for the scriptable pipeline if `isStandard2Urp` is true, else for the
+    /// standard one. Then calls `callback`: at once if the shader was already loaded, and never if it can't
+    /// be loaded. In that case, the next call tries again.
     static void LoadUrpShaderNormal(bool isStandard2Urp, std::function<void()> callback);
-    /// Texture, queue, tags and cutting out stay. Without a shader or a material nothing happens.
+    /// Changes the shader of a material, but keeps its main texture, render queue, tags and keywords. Does
+    /// nothing if either argument is null.
     static void ChangeShaderByMaterial(const Shader& shader, const Material& material);
-    /// Leaves eyebrows and the arrows that show the way alone.
+    /// Changes the shader of all materials of these renderers, except eyebrows and navigation arrows.
     static void ChangeShaderByRender(const Shader& shader, const Renderers& allRender);
-    /// The same with the avatars' own shader, once it has loaded.
+    /// The next two functions give the avatars' own shader to `material`, or to all materials of `allRender`.
+    /// If the shader isn't loaded yet, they return at once and the materials change later.
     static void ChangeShader(bool isUrp, const Material& material);
     static void ChangeShader(bool isUrp, const Renderers& allRender);
 };

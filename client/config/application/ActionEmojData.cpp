@@ -3,7 +3,7 @@
 #include <chrono>
 
 #include "client/config/Rows.h"
-#include "client/config/Strict.h"
+#include "client/config/StrictReaders.h"
 #include "engine/device/Preferences.h"
 
 namespace Telvo::Zuzi::QEL::Config::Define::Emoj {
@@ -17,7 +17,7 @@ constexpr int32_t StandardAvatars[] = {100, 101};
 }  // namespace
 
 void ActionEmojData::SetAvatar(const std::string& avatars) {
-    m_named = NumbersOf<int32_t>(avatars, ",");
+    m_named = ParseNumbers<int32_t>(avatars, ",");
     m_avatar = avatars;
     SetStandard_avatar(m_standard);
 }
@@ -55,15 +55,15 @@ int64_t ActionEmojData::GetCurrentTime() {
 
 std::shared_ptr<ActionEmojData> ActionEmojData::Parse(const engine::JsonData& json) {
     const auto emoji = std::make_shared<ActionEmojData>();
-    ReadKey(json, "item_id", emoji->Item_id);
-    ReadKey(json, "Icon", emoji->icon);
-    ReadKey(json, "AnimationType", emoji->AnimationType);
-    ReadKey(json, "AnimationName", emoji->animationName);
-    ReadKey(json, "Desc", emoji->desc);
-    ReadKey(json, "PrefabPath", emoji->prefabPath);
-    ReadKey(json, "ReportEmoji", emoji->reportEmoji);
-    ReadKey(json, "AvatarRequestStr", emoji->avatarRequestStr);
-    ReadKey(json, "AnimationPlayTime", emoji->AnimationPlayTime);
+    ReadField(json, "item_id", emoji->Item_id);
+    ReadField(json, "Icon", emoji->icon);
+    ReadField(json, "AnimationType", emoji->AnimationType);
+    ReadField(json, "AnimationName", emoji->animationName);
+    ReadField(json, "Desc", emoji->desc);
+    ReadField(json, "PrefabPath", emoji->prefabPath);
+    ReadField(json, "ReportEmoji", emoji->reportEmoji);
+    ReadField(json, "AvatarRequestStr", emoji->avatarRequestStr);
+    ReadField(json, "AnimationPlayTime", emoji->AnimationPlayTime);
     emoji->SetAvatar(json.GetValue("Avatar", ""));
     emoji->SetStandard_avatar(json.GetValue("standard_avatar", false));
     emoji->SetEndTime(json.GetValue("expire", 0));

@@ -13,25 +13,25 @@ namespace Telvo::Zuzi::QEL::Config::Define::Emoj {
 
 enum class AnimationTypeEnum : int32_t { Effect = 1, Action = 2 };
 
-/// The topic of the emoji panel's red dot.
+/// Message bus topic for the red dot that marks new emoji on the emoji panel.
 BOOST_DEFINE_ENUM_CLASS(ActionEmojiMessage, ActionEmojiRedPointMessage)
 
-/// Names that the logic of emoji and animations shares.
+/// The message bus topic and the replicated variables for emoji that avatars play.
 struct ActionEmojDataDefine {
     static constexpr const char* ActionEmojUpdateMsg = "ActionEmojUpdateMsg";
 
-    // Preferences.
+    // Names of a player's replicated variables.
     static constexpr const char *DefaultAvatarAnimation = "usr.default_avatar_animation",
                                 *AvatarAnimation = "usr.avatar_animation",
                                 *PlayingAnimationId = "usr.playing_animation.id",
                                 *PlayingAnimationTime = "usr.playing_animation.time";
 };
 
-/// Something that avatars can show: an effect, or an animation of their own.
+/// An emoji that avatars can play: an effect, or an animation of the avatar itself.
 class ActionEmojData {
 public:
     int32_t Item_id = 0;
-    /// A name in the atlas of icons.
+    /// Name of a sprite in the icon atlas.
     std::string icon;
     AnimationTypeEnum AnimationType = AnimationTypeEnum::Effect;
     std::string animationName, desc, prefabPath;
@@ -39,23 +39,27 @@ public:
     std::string avatarRequestStr;
     int32_t AnimationPlayTime = 0;
 
-    /// Throws when the text isn't made of numbers with "," between them.
+    /// Sets the ids of the avatars that can play the emoji, as a text like "1,2". Throws a JsonError for any
+    /// other text.
     void SetAvatar(const std::string& avatars);
     const std::string& Avatar() const { return m_avatar; }
     void SetStandard_avatar(bool standard);
     bool Standard_avatar() const { return m_standard; }
-    /// The avatars that can show it; those of the standard figures come last.
+    /// Returns the ids of the avatars that can play the emoji. If Standard_avatar() is true, the list ends
+    /// with the standard avatars, 100 and 101.
     const std::vector<int32_t>& avatarList() const { return m_avatars; }
 
-    /// 0 for one that the user doesn't have, below 0 for ever, else in seconds since 1970.
+    /// Sets the time until which the user owns the emoji, in seconds since 1970. 0 means that the user
+    /// doesn't own the emoji, a negative value that the user owns it forever.
     void SetEndTime(int32_t endTime);
     bool IsOwned() const;
-    /// Owned, and SetOldRedTip() was never called for it on this device.
+    /// Returns whether the emoji gets a red dot: the user owns it, and SetOldRedTip() has never been called
+    /// for it on this device.
     bool IsNew() const { return IsOwned() && m_new; }
     void CheckIsNew();
     void SetOldRedTip();
 
-    /// In milliseconds since 1970.
+    /// Returns the current time in milliseconds since 1970.
     static int64_t GetCurrentTime();
     static std::shared_ptr<ActionEmojData> Parse(const engine::JsonData& json);
 
@@ -64,7 +68,8 @@ private:
 
     std::string m_avatar;
     bool m_standard = false, m_new = false;
-    /// Those that the text names, and all.
+    /// `m_named`: the ids from SetAvatar(). `m_avatars`: these ids and, if `m_standard` is true, also those
+    /// of the standard avatars.
     std::vector<int32_t> m_named, m_avatars;
     int32_t m_endTime = 0;
 };
@@ -72,13 +77,13 @@ private:
 class ActionEmojDataList final : public Protocol::ZData {
 public:
     std::vector<std::shared_ptr<ActionEmojData>> datas;
-    /// How many rows this table has ever read.
+    /// Number of rows that this table has read, in all calls of ParseJson() together.
     int32_t i = 0;
 
     void ParseJson(const std::string& jsonStr) override;
 };
 
-/// Has no rows yet: its text only has to be JSON.
+/// A table without content so far: ParseJson() only checks that the text is valid JSON.
 class ActionEmojConfig final : public Protocol::ZData {
 public:
     std::map<int32_t, std::shared_ptr<ActionEmojData>> ActionEmojDic;

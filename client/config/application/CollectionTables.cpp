@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "client/config/Rows.h"
-#include "client/config/Strict.h"
+#include "client/config/StrictReaders.h"
 #include "client/framework/Utils.h"
 
 namespace Telvo::Zuzi::QEL::Config::Define {
@@ -15,7 +15,7 @@ namespace {
 
 std::shared_ptr<CollectionRewardData> ReadReward(const JsonData& json) {
     const auto reward = std::make_shared<CollectionRewardData>();
-    ReadKey(json, "stagenum", reward->collectionRequireCount);
+    ReadField(json, "stagenum", reward->collectionRequireCount);
     const std::string text = json.GetValue("rewards", "");
     for (const std::string& part : engine::Split(text, "|")) {
         const std::vector<std::string> pieces = engine::Split(part, "=");
@@ -31,8 +31,8 @@ void CollectionData::ParseJson(const std::string& jsonStr) {
     tabDatas.clear();
     ForEachRow<CollectionData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
         const auto tab = std::make_shared<CollectionTabData>();
-        ReadKey(json, "id", tab->tabId);
-        ReadKey(json, "name", tab->tabName);
+        ReadField(json, "id", tab->tabId);
+        ReadField(json, "name", tab->tabName);
         for (const JsonData& reward : ListAt(json, "stage_rewards")) {
             tab->rewards.push_back(ReadReward(reward));
             tab->maxCollectionRequireCount =
@@ -52,12 +52,12 @@ void CollectionItemsData::ParseJson(const std::string& jsonStr) {
     datas.clear();
     ForEachRow<CollectionItemsData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
         const auto item = std::make_shared<CollectionItemData>();
-        ReadKey(json, "id", item->collectionItemId);
-        ReadKey(json, "name", item->name);
+        ReadField(json, "id", item->collectionItemId);
+        ReadField(json, "name", item->name);
         item->collectionType = Utils::TryParseInt(json.GetValue("type", ""));
         item->tabId = Utils::TryParseInt(json.GetValue("collect_id", ""));
-        ReadKey(json, "type_resource", item->resourcePath);
-        ReadKey(json, "desc", item->desc);
+        ReadField(json, "type_resource", item->resourcePath);
+        ReadField(json, "desc", item->desc);
         item->canArrive = json.GetValue("cango", 0) == 1;
         item->associatedItemId = Utils::TryParseUlong(json.GetValue("item_id", ""));
         item->associatedItemRequireCount = Utils::TryParseInt(json.GetValue("item_num", ""));

@@ -10,14 +10,15 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define {
 
-// The collection book: pages of things to find, with rewards for those who have found enough of them.
+// Tables for the collection book. Its pages list items to find. Players who have found enough items of a page
+// get rewards.
 
 struct CollectionRewardData {
     int32_t collectionRequireCount = 0;
-    /// Item ids with their counts.
+    /// Ids of the reward's items, and how many of each the player gets.
     std::vector<std::pair<int64_t, int32_t>> rewardItemData;
 
-    /// For session modules.
+    /// True if the player has already got the reward. Downloaded modules set this.
     bool isReceived = false;
 };
 
@@ -25,15 +26,15 @@ struct CollectionTabData {
     int32_t tabId = 0;
     std::string tabName;
     std::vector<std::shared_ptr<CollectionRewardData>> rewards;
-    /// Of all rewards.
+    /// The highest `collectionRequireCount` of all rewards.
     int32_t maxCollectionRequireCount = 0;
 
-    // --- For session modules
+    // --- Fields that downloaded modules fill in
 
     int32_t totalItemCount = 0, collectedCount = 0;
 };
 
-/// The pages.
+/// The pages of the collection book.
 class CollectionData final : public Protocol::ZData {
 public:
     std::vector<std::shared_ptr<CollectionTabData>> tabDatas;
@@ -43,28 +44,30 @@ public:
 
 enum class CollectionItemStatus : int32_t { None = 0, NotCollected = 1, InPack = 2, Collected = 3 };
 
-/// A thing to find.
+/// An item to find for the collection book.
 struct CollectionItemData {
     int64_t collectionItemId = 0;
     std::string name;
     int32_t collectionType = 0;
-    /// The page on which it stands.
+    /// Id of the page that lists the item.
     int32_t tabId = 0;
     std::string resourcePath, desc;
-    /// The client can lead there.
+    /// Whether the client can guide the player to the item.
     bool canArrive = false;
-    /// Who has so many of this item has found it.
+    /// `associatedItemId`: the backpack item that the player must have to complete this entry of the book.
+    /// `associatedItemRequireCount`: how many pieces of that item are needed.
     uint64_t associatedItemId = 0;
     int32_t associatedItemRequireCount = 0;
 
-    // --- For session modules
+    // --- Fields that downloaded modules fill in
 
     int64_t getTime = 0;
     std::string employee;
     CollectionItemStatus status{};
     uint64_t itemCount = 0;
 
-    /// Brings the status up to date with the count; what was collected stays so.
+    /// Updates `status` from `itemCount`: InPack if the player has enough pieces, else NotCollected. The
+    /// status Collected never changes.
     void GetItemCount();
 };
 

@@ -7,7 +7,8 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define {
 
-/// What names of new roles are made of. A list of objects, each with one of any kind.
+/// Parts of random names for new characters. ParseJson() reads a JSON array of objects with the keys
+/// "prefix", "suffix" and "symbol", each of which may be absent.
 class RandomNameData final : public Protocol::ZData {
 public:
     std::vector<std::string> prefix, suffix, symbol;

@@ -1,7 +1,7 @@
 #include "client/config/application/ScreenTables.h"
 
 #include "client/config/Rows.h"
-#include "client/config/Strict.h"
+#include "client/config/StrictReaders.h"
 #include "engine/base/Random.h"
 
 namespace Telvo::Zuzi::QEL::Config::Define {
@@ -9,7 +9,7 @@ namespace Telvo::Zuzi::QEL::Config::Define {
 using engine::JsonData;
 
 void MainConfig::ParseJson(const std::string& jsonStr) {
-    ReadKey(JsonData::Parse(jsonStr), "endpointID", endPoint);
+    ReadField(JsonData::Parse(jsonStr), "endpointID", endPoint);
 }
 
 void QuestionBank::ParseJson(const std::string& jsonStr) {

@@ -15,18 +15,18 @@ namespace Telvo::Zuzi::QEL::Config::Define {
 class MainConfig final : public Protocol::ZData {
 public:
     int32_t endPoint = 0;
-    /// Nobody sends it yet.
+    /// Always 0, since ParseJson() doesn't read it yet.
     int32_t channelID = 0;
 
     void ParseJson(const std::string& jsonStr) override;
 };
 
-/// Questions to break the ice. A list of texts.
+/// Ice-breaker questions, read from a JSON array of strings.
 class QuestionBank final : public Protocol::ZData {
 public:
     void ParseJson(const std::string& jsonStr) override;
 
-    /// The empty text when there are none.
+    /// Returns an empty string if there are no questions.
     std::string GetRandomQuestion() const;
 
 private:
@@ -37,10 +37,10 @@ private:
 
 namespace Telvo::Zuzi::QEL::Config::Define::PhotoFrame {
 
-/// How a photo frame looks, on its own and in the editor.
+/// A style of photo frames, with scale and height for normal display and for the editor.
 struct PhotoFrameStyle {
     int32_t id = 0, type = 0;
-    /// How many pictures it holds.
+    /// Number of pictures that the frame holds.
     int32_t pic_num = 0;
     std::string name, model_path, ui_path;
     float scale_display = 1, pos_y_display = 0;
@@ -57,7 +57,7 @@ public:
     std::vector<Style> config;
 
     void ParseJson(const std::string& jsonStr) override;
-    /// This one first, then the others of its type.
+    /// Returns `style`, followed by all other styles of the same type.
     std::vector<Style> GetTypeStyles(const Style& style) const;
 };
 
@@ -65,14 +65,15 @@ public:
 
 namespace Telvo::Zuzi::QEL::Config::Define::Loading {
 
-/// What the loading screen shows on the way to a kind of space, by the kind's name.
+/// Pictures and texts that the loading screen shows on the way to a space. They depend on the kind of space.
 class CarouseImageData final : public Protocol::ZData {
 public:
-    /// Of pictures.
+    /// Number of pictures for each kind of space. The key is the kind's name, such as "Theatre".
     std::map<std::string, int32_t> imgCountDic;
-    /// One for each picture.
+    /// Texts for each kind of space, one for each picture. The key is the kind's name, such as "Theatre".
     std::map<std::string, std::vector<std::string>> guideTextDic;
-    /// For the way to those of the server's spaces that have pictures of their own.
+    /// The kind of each space, such as "Theatre", by space id. For a space that isn't listed, the loading
+    /// screen shows the pictures of the kind "BigWorld".
     std::map<uint64_t, std::string> nameBySpace;
 
     void ParseJson(const std::string& jsonStr) override;

@@ -7,24 +7,26 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define {
 
-/// What the back end says of a newer application. Reads the answer of the version request.
+/// Information about a newer version of the application. ParseJson() reads the back end's response to the
+/// version request.
 class VersionData : public Protocol::ZData {
 public:
     static constexpr int32_t NO_UPDATE = 0, TIPS_UPDATE = 1, FORCE_UPDATE = 2;
 
     bool HasUpdate = false;
-    /// Nobody goes on without it.
+    /// Whether the user must update before going on.
     bool ForcedUpdating = false;
     std::string AppUrl, JumpUrl, NewVersionNumber, AppMD5, LastVersion;
     std::string UpdateTitle;
-    /// What is new, a line for each.
+    /// What is new in the update, with one line for each change.
     std::string UpdateInfo;
-    /// Of the answer, or why it couldn't be read.
+    /// The message in the response, or the reason why the response couldn't be read.
     std::string Message;
-    /// Other than 0, nobody knows whether there is an update.
+    /// The response's error code, or -1 if the response couldn't be read. Unless this is 0, it's unknown
+    /// whether there is an update.
     int32_t ErrorCode = 0;
 
-    /// Never throws: an answer that can't be read is one without an update.
+    /// Never throws. If the response can't be read, `HasUpdate` is false.
     void ParseJson(const std::string& jsonStr) override;
 
 private:

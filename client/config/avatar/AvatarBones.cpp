@@ -17,7 +17,7 @@ const AvatarBoneIniData::Bones& AvatarBoneIniData::InitBoneData(int32_t staticId
         const engine::Transform& place = bone.Transform();
         bones.try_emplace(bone.Name(),
                           BoneIniData{place.LocalPosition() * nfactor, place.LocalScale() * nfactor,
-                                      engine::CentreDegrees(place.LocalEuler()) * nfactor});
+                                      engine::ToSignedDegrees(place.LocalEuler()) * nfactor});
     });
     return bones;
 }

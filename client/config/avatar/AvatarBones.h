@@ -9,7 +9,7 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
-/// Where an avatar's bones are found.
+/// An avatar's bones: by name in `BoneDic`, by index in `BoneArr`. `NameDic` has each bone's index by name.
 struct AvatarBonesData {
     std::map<std::string, engine::Ref<engine::Transform>> BoneDic;
     std::vector<engine::Ref<engine::Transform>> BoneArr;
@@ -17,21 +17,26 @@ struct AvatarBonesData {
     engine::Ref<engine::Transform> RotateRoot, Foottoe, Footsteps;
 };
 
-/// How a bone rests, each number times the factor with which it was taken.
+/// The rest pose of a bone. All numbers are multiplied by a factor; see AvatarBoneIniData.
 struct BoneIniData {
     engine::Vector3 pos, scale;
-    /// Degrees from -180 to 180.
+    /// Rotation in degrees, from -180 to 180, multiplied by the same factor as `pos` and `scale`.
     engine::Vector3 rotation;
 };
 
-/// How the bones of every model rest. Whoever reshapes an avatar leads its bones back from here.
+/// Stores the rest pose of each avatar model, so that code that reshapes avatars can reset the bones. All
+/// numbers are multiplied by a factor: 10000, or the `nfactor` of InitBoneData().
 class AvatarBoneIniData {
 public:
     using Bones = std::map<std::string, BoneIniData>;
 
-    /// Taken from the first avatar of a model that is asked about, and kept until the process ends.
+    /// Returns the rest pose of the model `staticId`. The first call for a model stores the current pose of
+    /// `rootBone` and the bones below it as the rest pose. Later calls return the stored pose, whatever their
+    /// `rootBone`.
     static const Bones& GetIniBoneData(int32_t staticId, const engine::Transform& rootBone);
-    /// Takes it anew. Of two bones with one name the first counts.
+    /// Stores the current pose of `rootBone` and the bones below it, multiplied by `nfactor`, as the rest
+    /// pose of the model `staticId`. Replaces an earlier rest pose. If two bones have the same name, the
+    /// first one counts.
     static const Bones& InitBoneData(int32_t staticId, const engine::Transform& rootBone, float nfactor);
 
     inline static std::map<int32_t, Bones> iniBoneData;

@@ -2,7 +2,8 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
-// Each a top, trousers or a skirt, and shoes from the table of items.
+// Outfits in the form that client/avatar/clothes/OutfitText.cpp describes. Each has a top, trousers or a
+// skirt, and shoes, whose ids are from the table of items.
 
 const std::array<const char*, 3> AvatarDefine::baseItemMale = {
     "newstandard:H4sIAAAAAAAAC6tWMjQwUrJS0tExMgCyDAyVdIAiJnARE6AsSMQMLmIGFKkFALVFjNs3AAAA",

@@ -22,11 +22,11 @@ BOOST_DEFINE_ENUM_CLASS(AvatarStyle, Style_5, Style_7, Style_3, Style_Scholar, S
                         Style_StandardShowC, Style_StandardShowD, Style_StandardShowE, Style_StandardShowF,
                         Style_StandardShow)
 
-/// Names and values that avatars, their animators and their outfits agree on.
+/// Names and values that the code for avatars, animators and outfits shares.
 struct AvatarDefine {
     static constexpr const char* Version = "4.7";
 
-    // Parameters of animators, and the names of their states and clips.
+    // Names of animator parameters, and of animation states and clips.
     static constexpr const char *JumpParamName = "isJump", *SitParamName = "isSitdown",
                                 *SitIdleName = "sit_down_2", *SpeedParamName = "speed",
                                 *detailIdleParamName = "isShowDetail";
@@ -34,11 +34,11 @@ struct AvatarDefine {
                                 *ANIM_NAME_JUMP = "jump", *ANIM_NAME_STANDUP = "stand_up",
                                 *ANIM_NAME_SITDOWN1 = "sit_down_1", *ANIM_NAME_SITDOWN2 = "sit_down_2";
 
-    /// What standard avatars wear until somebody chooses: outfit strings.
+    /// Outfit texts: what standard avatars wear until the user chooses an outfit.
     static const std::array<const char*, 3> baseItemMale, baseItemFemale;
 
     static constexpr int32_t AVATAR_STANDARD_MALE_ID = 100, AVATAR_STANDARD_FEMALE_ID = 101;
-    /// Equipment is made up there, where nobody sees it, before it's put on.
+    /// Position where equipment is created before an avatar puts it on. It's so high up that no one sees it.
     static constexpr engine::Vector3 EquipBornPos{0, 200000, 0};
 };
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-// Tables and outfits name parts by number or by these very names.
+// Don't change these names and numbers: tables and outfits use them to refer to parts.
 // clang-format off
 #define AVATAR_PART_TYPES(PART) \
     /* First-generation parts */ \
@@ -34,7 +34,7 @@
     PART(NewStandard_lower_leg_mesh, 10060) PART(NewStandard_foot_mesh, 10070) \
     PART(NewStandard_upper_arm_mesh, 10080) PART(NewStandard_lower_arm_mesh, 10090) \
     PART(NewStandard_left_hand_mesh, 10100) PART(NewStandard_right_hand_mesh, 10105) \
-    /* What they wear and hold */ \
+    /* What new standard avatars wear and hold */ \
     PART(NewStandard_LeftHindbrain, 20010) PART(NewStandard_RightHindbrain, 20020) \
     PART(NewStandard_HeadOrnament, 20030) PART(NewStandard_EyeOrnament, 20040) \
     PART(NewStandard_Earlobe, 20050) PART(NewStandard_MouthOrnament, 20060) \
@@ -51,16 +51,17 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
-/// Every part of an avatar: of three generations of avatars, which tables and outfits mix.
+/// All parts of avatars. There are three generations of avatars, and tables and outfits contain parts of all
+/// three.
 enum class AvatarPartType : int32_t {
 #define PART(name, value) name = value,
     AVATAR_PART_TYPES(PART)
 #undef PART
 };
 
-/// The part's name, or the number as text for a value without one.
+/// Returns the part's name, or its number if the value has no name.
 std::string ToString(AvatarPartType part);
-/// By exact name; none when no part has it.
+/// Returns the part with exactly that name, or std::nullopt if there is none.
 std::optional<AvatarPartType> FindPart(std::string_view name);
 
 }  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

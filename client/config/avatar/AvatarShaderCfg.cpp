@@ -21,8 +21,8 @@ void AvatarShaderCfg::ParseJson(const std::string& jsonStr) {
 
 void AvatarShaderCfg::Load(const std::string& key) {
     ++_shaderCount;
-    engine::Catalog::Internal().LoadAsset<Shader>(key)->Then(
-        [table = weak_from_this(), key](const engine::LoadingOf<Asset<Shader>>& load) {
+    engine::Catalog::OfClient().LoadAsset<Shader>(key)->Then(
+        [table = weak_from_this(), key](const engine::LoadRequestOf<Asset<Shader>>& load) {
             const auto self = table.lock();
             if (!self) return;
             self->AllShaderDic[key] = load.Result();

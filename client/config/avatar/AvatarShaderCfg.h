@@ -11,28 +11,30 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
-/// The shaders of a material, by catalog key: for the standard pipeline, and for the scriptable one.
+/// The catalog keys of a material's two shaders: `ShaderStandard` is for the standard render pipeline,
+/// `ShaderURP` for the scriptable pipeline.
 struct ShaderData {
     std::string Id, MaterialName, ShaderStandard, ShaderURP, Desc;
 };
 BOOST_DESCRIBE_STRUCT(ShaderData, (), (Id, MaterialName, ShaderStandard, ShaderURP, Desc))
 
-/// With which shaders avatars are drawn. Its text loads them all, each once.
+/// A table with the shaders of avatars' materials. ParseJson() starts loading all of them, each once.
 ///
-/// Made with std::make_shared. Main thread only.
+/// Create objects of this class with std::make_shared. Main thread only.
 class AvatarShaderCfg : public Protocol::ZData, public std::enable_shared_from_this<AvatarShaderCfg> {
 public:
-    /// By the name that a renderer's own copy of the material has: "NAME (Instance)".
+    /// Shader keys by name of the material. The names end in " (Instance)", which renderers append to the
+    /// names of their own copies of materials.
     std::map<std::string, std::shared_ptr<ShaderData>> AllMatShaderDic;
-    /// By catalog key; none while it loads and when it can't be had.
+    /// Shaders by catalog key. Null while a shader is loading, and if it can't be loaded.
     std::map<std::string, engine::Asset<engine::Shader>> AllShaderDic;
-    /// All loads have ended, whether well or not.
+    /// True when no shader is loading any more, even if some couldn't be loaded.
     bool IsShaderOk = false;
 
     void ParseJson(const std::string& jsonStr) override;
     engine::Asset<engine::Shader> GetShader(const std::string& matName, bool isUrp) const;
 
-    /// Loads that are on their way.
+    /// Returns the number of shaders that are still loading.
     int32_t ShaderCount() const { return _shaderCount; }
 
 private:
@@ -41,7 +43,8 @@ private:
     int32_t _shaderCount = 0;
 };
 
-/// The same for older avatars, under a name of its own.
+/// The table of shaders for older avatars. It needs a class of its own, since the index of tables identifies
+/// each table by its class.
 class AvatarShaderCfgCompatible final : public AvatarShaderCfg {};
 
 }  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

@@ -10,9 +10,9 @@ namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
 using IndexMap = std::map<int32_t, std::map<std::string, int32_t>>;
 
-/// Reads a map from numbers to maps from texts to numbers, as the authoring tools' platform stores its
-/// objects (MS-NRBF). None for a stored null. Throws a runtime_error for anything else: the bytes may name
-/// any class, but nothing is ever made by a name.
+/// Reads an IndexMap from MS-NRBF, the binary format in which the authoring tools store objects. Returns
+/// std::nullopt for a stored null, and throws a std::runtime_error if the bytes contain anything else. Class
+/// names in the bytes are never used to create objects, so files from unknown sources are safe to read.
 std::optional<IndexMap> ReadBinaryMap(std::string_view bytes);
 
 }  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

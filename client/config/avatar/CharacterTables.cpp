@@ -1,7 +1,7 @@
 #include "client/config/avatar/CharacterTables.h"
 
 #include "client/config/Rows.h"
-#include "client/config/Strict.h"
+#include "client/config/StrictReaders.h"
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 

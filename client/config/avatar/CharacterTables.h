@@ -15,7 +15,7 @@ public:
     float r = 0, g = 0, b = 0, a = 0;
 };
 
-/// A part that a character may have.
+/// A variant of an avatar part, such as a nose or shoes.
 class CharacterItem final : public Protocol::ZData {
 public:
     int32_t id = 0, equipID = 0;
@@ -34,12 +34,13 @@ public:
     AvatarPartType partType{};
 };
 
-/// Sets of parts that go together, for whoever wants an avatar by chance.
+/// Outfits for random avatars: sets of items that match each other.
 class CharacterRandomAvatarData final : public Protocol::ZData {
 public:
     using Parts = std::map<AvatarPartType, int32_t>;
 
-    /// By the model's static id.
+    /// The outfits for each avatar model, by the model's static id. Each outfit has the ids of its items, by
+    /// the part on which they are worn.
     std::map<int32_t, std::vector<Parts>> parts;
 
     void ParseJson(const std::string& jsonStr) override;

@@ -10,13 +10,14 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
-/// Stands for a number that a text leaves out, where every number would mean something.
+/// The next three values stand for numbers that are missing in a text. 0 can't be used for that, since it's a
+/// valid number.
 constexpr float UnsetNumber = std::numeric_limits<float>::lowest();
 constexpr engine::Vector3 UnsetVector{UnsetNumber, UnsetNumber, UnsetNumber};
 constexpr int32_t UnsetMirror = std::numeric_limits<int32_t>::lowest();
 
-/// A control of the avatar editor: it moves, turns or scales a bone within limits, and perhaps the one on
-/// the other side with it.
+/// A control of the avatar editor. It moves, rotates or scales a bone within limits. With `mirror`, it also
+/// changes the matching bone on the other side.
 struct ControlItem {
     enum ControlFactor : int32_t {
         CONTROL_FACTOR_NONE,
@@ -32,7 +33,8 @@ struct ControlItem {
         CONTROL_TYPE_NUMBER = 2
     };
 
-    /// How many bones a control may have. The keys of a text end with the bone's number, from 1.
+    /// Number of bones that a control can change. JSON keys end with the number of the bone, counted from 1,
+    /// as in "PositionXmin1".
     static constexpr size_t configNum = 1;
     template <typename T>
     using Slots = std::array<T, configNum>;
@@ -46,7 +48,7 @@ struct ControlItem {
     Slots<int32_t> nodeImpact{};
     Slots<int32_t> mirror{UnsetMirror}, mirrortype{UnsetMirror};
 
-    /// Takes all limits away.
+    /// Removes all limits.
     void InitItem() {
         for (auto* limits : {&positionMin, &positionMax, &rotationMin, &rotationMax, &scaleMin, &scaleMax})
             limits->fill(UnsetVector);
@@ -58,7 +60,7 @@ BOOST_DESCRIBE_ENUM(ControlItem::ControlXYZ, CONTROL_XYZ_X, CONTROL_XYZ_Y, CONTR
 BOOST_DESCRIBE_ENUM(ControlItem::ControlType, CONTROL_DEFAULT, CONTROL_BODY, CONTROL_HEAD,
                     CONTROL_TYPE_NUMBER)
 
-/// One bone of a control by itself.
+/// The data of a control for a single bone.
 struct ControlItemSingle {
     int32_t Id = 0, Index = 0;
     std::string controlName;

@@ -1,7 +1,7 @@
 #include "client/config/avatar/ControlTables.h"
 
 #include "client/config/Rows.h"
-#include "client/config/Strict.h"
+#include "client/config/StrictReaders.h"
 #include "client/framework/LoggerUtils.h"
 #include "engine/device/Files.h"
 
@@ -15,18 +15,18 @@ namespace {
 
 bool IsFilled(const JsonData* value) { return value && !value->ToString().empty(); }
 
-/// An empty or absent name changes nothing.
+/// Reads an enum value by its name. If the name is absent or empty, `value` stays unchanged.
 template <typename E>
-void ReadName(const JsonData& json, const char* key, E& value) {
+void ReadEnum(const JsonData& json, const char* key, E& value) {
     const std::string name = json.GetValue(key, "");
     if (name.empty()) return;
     const auto found = engine::EnumByName<E>(name);
-    if (!found) throw JsonError(std::string(key) + ": nothing is named " + name);
+    if (!found) throw JsonError(std::string(key) + ": there is no value named " + name);
     value = *found;
 }
 
-/// A limit from keys such as "PositionXmin1".
-Vector3 LimitOf(const JsonData& json, const char* what, const char* end, const std::string& slot) {
+/// Reads a limit from keys such as "PositionXmin1". Numbers that are missing become UnsetNumber.
+Vector3 ReadLimit(const JsonData& json, const char* what, const char* end, const std::string& slot) {
     const auto part = [&](const char* axis) {
         const JsonData* value = json.GetValue(std::string(what) + axis + end + slot);
         return IsFilled(value) ? engine::ParseFloat(value->ToString()).value_or(UnsetNumber) : UnsetNumber;
@@ -54,9 +54,9 @@ void CustomizationAvatarControlData::ReadControl(int32_t group, const JsonData& 
     ControlItem& item = *kept;
     item.InitItem();
     item.Id = id;
-    ReadName(json, "controlFactor", item.ctrlFactor);
-    ReadName(json, "controlXYZ", item.ctrlXYZ);
-    ReadName(json, "controlType", item.ctrlType);
+    ReadEnum(json, "controlFactor", item.ctrlFactor);
+    ReadEnum(json, "controlXYZ", item.ctrlXYZ);
+    ReadEnum(json, "controlType", item.ctrlType);
     for (size_t i = 0; i < ControlItem::configNum; ++i) {
         const std::string slot = engine::ToText(i + 1);
         const std::string name = json.GetValue("controllerName" + slot, "");
@@ -66,12 +66,12 @@ void CustomizationAvatarControlData::ReadControl(int32_t group, const JsonData& 
         }
         const JsonData* impact = json.GetValue("NodeImpact" + slot);
         if (IsFilled(impact)) item.nodeImpact[i] = impact->AsInt();
-        item.positionMin[i] = LimitOf(json, "Position", "min", slot);
-        item.positionMax[i] = LimitOf(json, "Position", "max", slot);
-        item.rotationMin[i] = LimitOf(json, "Rotation", "min", slot);
-        item.rotationMax[i] = LimitOf(json, "Rotation", "max", slot);
-        item.scaleMin[i] = LimitOf(json, "Scale", "min", slot);
-        item.scaleMax[i] = LimitOf(json, "Scale", "max", slot);
+        item.positionMin[i] = ReadLimit(json, "Position", "min", slot);
+        item.positionMax[i] = ReadLimit(json, "Position", "max", slot);
+        item.rotationMin[i] = ReadLimit(json, "Rotation", "min", slot);
+        item.rotationMax[i] = ReadLimit(json, "Rotation", "max", slot);
+        item.scaleMin[i] = ReadLimit(json, "Scale", "min", slot);
+        item.scaleMax[i] = ReadLimit(json, "Scale", "max", slot);
         if (IsFilled(json.GetValue("Mirroring" + slot)))
             item.mirror[i] = json.GetValue("Mirroring" + slot, 0);
         if (IsFilled(json.GetValue("MirroringType" + slot)))

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/config/Strict.h"
+#include "client/config/StrictReaders.h"
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
@@ -16,17 +16,18 @@ constexpr const char* None = CustomizationAvatarEditorData::DEFAULT_STRING_VALUE
 
 std::string TextOf(const JsonData& json, const char* key) { return json.GetValue(key, None); }
 
-/// Both the reader's "1|2|3" and the writer's "1,2,3"; anything but three numbers is the origin.
+/// Reads a vector like "1|2|3", or "1,2,3" as SerializeToJson() writes it. Returns a zero vector unless the
+/// text has three parts.
 Vector3 VectorOf(const JsonData& json, const char* key) {
     const std::string text = json.GetValue(key, "0");
     const char* separator = text.find('|') == text.npos ? "," : "|";
     const std::vector<std::string> parts = engine::Split(text, separator);
     if (parts.size() != 3) return {};
-    return {NumberOf<float>(parts[0]), NumberOf<float>(parts[1]), NumberOf<float>(parts[2])};
+    return {ParseNumber<float>(parts[0]), ParseNumber<float>(parts[1]), ParseNumber<float>(parts[2])};
 }
 
 template <typename E>
-E NamedValue(const JsonData& json) {
+E ReadType(const JsonData& json) {
     const std::string name = json.GetValue("type", "");
     const auto value = engine::EnumByName<E>(name);
     if (!value) throw JsonError("no type is named \"" + name + "\"");
@@ -34,8 +35,8 @@ E NamedValue(const JsonData& json) {
 }
 
 template <typename Map, typename Key, typename Value>
-void AddOnce(Map& map, const Key& key, Value value) {
-    if (map.Has(key)) throw JsonError("two lists for one group");
+void AddOrThrow(Map& map, const Key& key, Value value) {
+    if (map.Has(key)) throw JsonError("a group has two lists");
     map.Set(key, std::move(value));
 }
 
@@ -50,7 +51,7 @@ void CustomizationAvatarEditorData::ParseJson(const std::string& jsonStr) {
         if (i < ITEM_GROUPS.size())
             InitGroup(static_cast<EditorType>(i), groups[i]);
         else if (groups[i].Count() > 0)
-            throw JsonError("there are more groups than kinds of them");
+            throw JsonError("there are more groups than the client knows");
     }
     InitPoses(groups.back());
 }
@@ -96,7 +97,7 @@ void CustomizationAvatarEditorData::InitSubtypes(const std::string& key, const J
         InitSections(third->group, TabLevel::ThirdLevel, json, "facialFeaturesSections");
         InitFourthTabs(third->group, json);
     }
-    AddOnce(thirdLevelTabs, key, std::move(list));
+    AddOrThrow(thirdLevelTabs, key, std::move(list));
 }
 
 void CustomizationAvatarEditorData::InitFourthTabs(const std::string& group, const JsonData& subtype) {
@@ -106,7 +107,8 @@ void CustomizationAvatarEditorData::InitFourthTabs(const std::string& group, con
     for (const JsonData& json : tabs->Elements()) {
         const auto tab = std::make_shared<TabData>();
         tab->level = TabLevel::FourchLevel;
-        // Saved trees have the tab's own key there, and that of the tab above it under "subtype".
+        // In texts from SerializeToJson(), "tabType" is this tab's key, and "subtype" the key of its parent
+        // tab. In other texts, "subtype" is this tab's key.
         tab->group = json.GetValue("tabType") ? TextOf(json, "tabType") : TextOf(json, "subtype");
         tab->name = TextOf(json, "name");
         list.push_back(tab);
@@ -126,7 +128,7 @@ void CustomizationAvatarEditorData::InitItems(const std::string& group, const Js
     for (const JsonData& json : rows->Elements()) {
         const auto item = std::make_shared<ItemData>();
         item->group = group;
-        item->type = NamedValue<ItemType>(json);
+        item->type = ReadType<ItemType>(json);
         item->name = TextOf(json, "name");
         item->current = item->dataCurrent = TextOf(json, "current");
         item->infoMin = TextOf(json, "infoMin");
@@ -140,7 +142,7 @@ void CustomizationAvatarEditorData::InitItems(const std::string& group, const Js
         item->materials = materials == None ? std::make_shared<std::vector<std::string>>() : split(materials);
         list.push_back(item);
     }
-    AddOnce(items, group, std::move(list));
+    AddOrThrow(items, group, std::move(list));
 }
 
 void CustomizationAvatarEditorData::InitSections(const std::string& group, TabLevel level,
@@ -152,7 +154,7 @@ void CustomizationAvatarEditorData::InitSections(const std::string& group, TabLe
         const auto section = std::make_shared<SectionData>();
         section->tabLevel = level;
         section->group = group;
-        section->type = NamedValue<SectionType>(json);
+        section->type = ReadType<SectionType>(json);
         list.push_back(section);
         return *section;
     };
@@ -166,7 +168,7 @@ void CustomizationAvatarEditorData::InitSections(const std::string& group, TabLe
         section.masterName = TextOf(json, "masterName");
         InitCameras(section, json);
     }
-    AddOnce(sections, group, std::move(list));
+    AddOrThrow(sections, group, std::move(list));
 }
 
 void CustomizationAvatarEditorData::InitPoses(const JsonData& last) {
@@ -182,7 +184,7 @@ void CustomizationAvatarEditorData::InitCameras(CommonData& data, const JsonData
     const auto read = [&](const char* scale, const char* position, const char* frame, const char* view,
                           const char* rotation) {
         const auto camera = std::make_shared<CameraData>();
-        camera->scale = NumberOf<float>(json.GetValue(scale, "0"));
+        camera->scale = ParseNumber<float>(json.GetValue(scale, "0"));
         camera->position = VectorOf(json, position);
         camera->bones = TextOf(json, frame);
         if (camera->bones != None && std::ranges::count(bones, camera->bones) == 0)

@@ -9,10 +9,10 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
-/// The avatar editor of one model: a tree of tabs, and what each of them offers.
+/// The content of the avatar editor for one model: a tree of tabs, and the controls of each tab.
 ///
-/// The editor's windows change the records in place. ResetData() takes all changes back, SerializeToJson()
-/// saves them in the form that ParseJson() reads.
+/// The editor's windows change the tabs and controls directly. ResetData() undoes all changes.
+/// SerializeToJson() saves them in the form that ParseJson() reads.
 class CustomizationAvatarEditorData final : public Protocol::ZData {
 public:
     template <typename T>
@@ -20,10 +20,10 @@ public:
     template <typename T>
     using Groups = engine::OrderedMap<std::string, List<T>>;
 
-    /// Stands for no value.
+    /// The next two constants stand for a missing text and a missing number.
     static constexpr const char* DEFAULT_STRING_VALUE = "null";
     static constexpr int32_t DEFAULT_INT_VALUE = 0;
-    // Keys, by EditorType.
+    // JSON keys for a tab's items and sections, by EditorType.
     static constexpr std::array<const char*, 5> ITEM_GROUPS = {
         "bodyItems", "hairItems", "facialFeaturesItems", "makeupItems", "CAItems"};
     static constexpr std::array<const char*, 5> SECTION_GROUPS = {
@@ -31,19 +31,21 @@ public:
 
     std::string backupJsonData;
     engine::OrderedMap<EditorType, List<TabData>> secondLevelTabs;
-    /// By the key of the tab above them, and by its group.
+    /// `thirdLevelTabs`: the tabs below each second-level tab, by that tab's JSON key. `fourthLevelTabs`: the
+    /// tabs below each third-level tab, by that tab's `group`.
     Groups<TabData> thirdLevelTabs, fourthLevelTabs;
-    /// By the group of the tab that shows them.
+    /// Items and sections by the `group` of the tab that shows them.
     Groups<ItemData> items;
     Groups<SectionData> sections;
     List<PoseData> poses;
-    /// Every bone that a camera frames, once.
+    /// Names of the bones at which the editor's cameras look, each listed once.
     std::vector<std::string> bones;
 
     void ParseJson(const std::string& jsonStr) override;
     void ResetData();
-    /// To "CustomizationAvatarEditor.json" among the persistent data, or to a path. With `saveCurrent` the
-    /// values as they are, else as they were loaded. Throws a FileError when nothing can be written.
+    /// The next two functions save the content to `path`, or to "CustomizationAvatarEditor.json" in the
+    /// persistent folder. With `saveCurrent`, they save the current values, otherwise the values that were
+    /// loaded. They throw a FileError if the file can't be written.
     void SerializeToJson(bool saveCurrent) const;
     void SerializeToJson(const std::string& path, bool saveCurrent) const;
 

@@ -9,7 +9,7 @@ using engine::JsonData;
 
 namespace {
 
-engine::Vector3 AxesOf(const JsonData& json, const std::string& what) {
+engine::Vector3 ReadAxes(const JsonData& json, const std::string& what) {
     const auto part = [&](const char* axis) {
         const std::string text = json.GetValue(what + axis, "");
         return text.empty() ? UnsetNumber : engine::ParseFloat(text).value_or(UnsetNumber);
@@ -40,9 +40,9 @@ void CustomizationAvatarModelData::ParseJson(const std::string& jsonStr) {
     for (const JsonData& json : ListOf(model, "Bones")) {
         BoneItem& bone = bones.emplace_back();
         bone.controlName = json.GetValue("ControlName", "");
-        bone.position = AxesOf(json, "Position");
-        bone.rotation = AxesOf(json, "Rotation");
-        bone.scale = AxesOf(json, "Scale");
+        bone.position = ReadAxes(json, "Position");
+        bone.rotation = ReadAxes(json, "Rotation");
+        bone.scale = ReadAxes(json, "Scale");
     }
     std::vector<EquipInitItem>& equips = allEquipData[id] = {};
     for (const JsonData& json : ListOf(model, "Equips"))

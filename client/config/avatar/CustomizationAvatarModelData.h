@@ -10,14 +10,14 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
-/// Where a bone goes. Components that are UnsetNumber stay as they are.
+/// Position, rotation and scale to give to a bone. If a number is UnsetNumber, the bone keeps its own value.
 struct BoneItem {
-    /// A bone, or a control of the editor.
+    /// Name of a bone, or of a control of the avatar editor.
     std::string controlName;
     ControlItem::ControlType controlType = ControlItem::CONTROL_BODY;
     engine::Vector3 position, rotation, scale;
 
-    /// All but the control's type.
+    /// Copies everything except `controlType`.
     void SetBoneItem(const BoneItem& boneItem);
 };
 
@@ -28,13 +28,13 @@ struct EquipInitItem {
     std::string color;
 };
 
-/// A ready-made face or body: its bones, what it wears and its colours. Holds one model, by whose id all is
-/// kept.
+/// A ready-made face or body: bones, clothes and colours. ParseJson() reads a single model, whose `id` is the
+/// key in all maps.
 class CustomizationAvatarModelData final : public Protocol::ZData {
 public:
     std::map<int32_t, std::vector<BoneItem>> allBoneData;
     std::map<int32_t, std::vector<EquipInitItem>> allEquipData;
-    /// Colours by material.
+    /// Colours by model id, then by name of the material.
     std::map<int32_t, std::map<std::string, std::string>> allColorData;
     int32_t id = 0, gender = 0;
 

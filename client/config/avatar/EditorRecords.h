@@ -9,7 +9,8 @@
 #include "engine/base/Describe.h"
 #include "engine/base/Vector.h"
 
-// What the avatar editor shows: tabs, and under each of them sliders and palettes, and variants to pick.
+// Content of the avatar editor. The editor shows tabs. Each tab has items (sliders and palettes) and sections
+// (variants to choose from).
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
@@ -18,7 +19,7 @@ BOOST_DEFINE_ENUM_CLASS(TabLevel, FirstLevel, SecondLevel, ThirdLevel, FourchLev
 BOOST_DEFINE_ENUM_CLASS(ItemType, Slider, Palette, Null)
 BOOST_DEFINE_ENUM_CLASS(SectionType, Overall, Single, Model)
 
-// Topics by which the editor's windows talk.
+// Message bus topics that the editor's windows send each other.
 BOOST_DEFINE_ENUM_CLASS(LeveEventMsg, TwoKeySeleted, FourSeleted, ThreeSeleted, PoseSeleted)
 BOOST_DEFINE_ENUM_CLASS(SectionSelectMsg, Select, IsSelect, SelectSlider)
 BOOST_DEFINE_ENUM_CLASS(CustomizationAvatarMsg, UpdateDataMsg_Section, UpdateDataMsg_Item, UpdateDataMsg_All,
@@ -27,21 +28,21 @@ BOOST_DEFINE_ENUM_CLASS(CustomizationAvatarMsg, UpdateDataMsg_Section, UpdateDat
                         Head_Select, Template_Item_Selected, ModelReset, CreateAvatarBegin, CreateAvatarEnd,
                         TieHairOn, TieHairOff)
 
-/// Where the camera stands while a part is edited.
+/// How the camera looks at the avatar while a part is edited.
 struct CameraData {
     float scale = 0;
     engine::Vector3 position;
-    /// A bone to frame.
+    /// Name of the bone at which the camera looks.
     std::string bones;
     float view = 0;
     engine::Vector3 rotation;
 };
 
-/// What tabs and sections have in common. Clones share the cameras.
+/// Base class of tabs and sections. Clones share the cameras.
 struct CommonData {
     using Camera = std::shared_ptr<CameraData>;
 
-    /// In front of a screen, and in a headset.
+    /// `camera` is for screens, `vrCamera` for headsets.
     Camera camera, vrCamera;
 
     virtual ~CommonData() = default;
@@ -51,12 +52,14 @@ struct CommonData {
         vrCamera = std::move(forHeadset);
     }
     const Camera& GetCamera(bool isVR = false) const { return isVR ? vrCamera : camera; }
-    // Of the screen's camera.
+    // The next three functions return whether `camera` has a scale, a position or a bone to look at. They
+    // ignore `vrCamera`.
     bool HasCameraScaleData() const { return camera && camera->scale != 0; }
     bool HasCameraPosData() const { return camera && camera->position != engine::Vector3(); }
     bool HasCameraBonesData() const;
 
-    /// Not selected. None when it is no T.
+    /// Returns a copy that isn't selected, or null if this object isn't a T. The copy of a section has no
+    /// `materialPath`.
     template <typename T>
     std::shared_ptr<T> Clone() const {
         return std::dynamic_pointer_cast<T>(MakeClone());
@@ -68,7 +71,7 @@ protected:
 
 struct TabData : CommonData {
     TabLevel level{};
-    /// The tab's key.
+    /// The tab's key. CustomizationAvatarEditorData stores the tab's items and sections under this key.
     std::string group;
     std::string name, icon;
     bool isSelected = false;
@@ -77,7 +80,8 @@ protected:
     std::shared_ptr<CommonData> MakeClone() const override;
 };
 
-/// A variant to pick, or a model. The first of a list stands for the whole.
+/// A choice in a tab of the avatar editor: a variant of a part, or a model. The first section in each list
+/// stands for the whole part. The table doesn't contain that section; ParseJson() adds it.
 struct SectionData : CommonData {
     TabLevel tabLevel{};
     std::string group;
@@ -91,7 +95,7 @@ protected:
     std::shared_ptr<CommonData> MakeClone() const override;
 };
 
-/// A slider or a palette. `current` holds a number or a colour.
+/// A slider or a palette. Its value is in `current`: a number or a colour.
 struct ItemData {
     using Texts = std::shared_ptr<std::vector<std::string>>;
 
@@ -100,20 +104,22 @@ struct ItemData {
     std::string name, current;
     int32_t rangeMin = 0, rangeMax = 0;
     std::string infoMin, infoMax;
-    /// The values to choose from, beginning with the loaded one; clones share them.
+    /// Values to choose from, beginning with the one that was loaded. Clones share the list.
     Texts sections;
     Texts materials;
     int32_t modelDataID = 0;
-    /// As it was loaded.
+    /// The value of `current` that was loaded.
     std::string dataCurrent;
     int32_t paletteon = 0;
 
-    /// The same value and, when both have some, the same materials in any order. A "#" is overlooked in this
-    /// one's value only, so the two sides matter.
+    /// Returns true if both items have the same value and, if both have materials, the same materials in any
+    /// order. Ignores a "#" in this item's value, but not in the other's, so a.Equals(b) can differ from
+    /// b.Equals(a).
     bool Equals(const ItemData& other) const;
     bool IsShow() const { return current != "0"; }
     void AddSections();
     void RemoveSections(size_t index);
+    /// Returns a copy without `infoMin`, `infoMax`, `materials` and `paletteon`.
     std::shared_ptr<ItemData> Clone() const;
 };
 
@@ -122,7 +128,7 @@ struct PoseData {
     bool isSelected = false;
 };
 
-/// What an update of the editor brings, by group.
+/// Payload of the editor's update messages: items and sections, by group.
 struct MsgData {
     template <typename T>
     using Lists = std::shared_ptr<std::map<std::string, std::vector<std::shared_ptr<T>>>>;

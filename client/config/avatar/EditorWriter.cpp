@@ -6,7 +6,8 @@
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
 
-// The editor's tree as text. Every value that says nothing is left out: the reader knows the usual ones.
+// Writes the editor's content as text. Default values are left out, since ParseJson() uses them when a key is
+// absent.
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
@@ -15,8 +16,9 @@ using engine::Vector3;
 
 namespace {
 
-/// Names come from many keyboards; the composed form is the one that others compare with.
-std::string Composed(const std::string& text) {
+/// Returns the text in the composed Unicode form (NFC), which code that compares names expects. Some
+/// keyboards produce other forms.
+std::string NormaliseUnicode(const std::string& text) {
     UErrorCode status = U_ZERO_ERROR;
     const icu::Normalizer2* form = icu::Normalizer2::getNFCInstance(status);
     std::string composed;
@@ -50,10 +52,11 @@ void WriteCameras(JsonData& json, const CommonData& data) {
     WriteCamera(json, data.vrCamera, {"vrCamScale", "vrCamPos", "vrCamBones", "vrCamView", "vrcamRotation"});
 }
 
-JsonData SectionsOf(const CustomizationAvatarEditorData::List<SectionData>& sections, const char* groupKey) {
+JsonData WriteSections(const CustomizationAvatarEditorData::List<SectionData>& sections,
+                       const char* groupKey) {
     JsonData list = JsonData::Array();
     for (const auto& section : sections) {
-        // The one that stands for the whole is made by the reader.
+        // Skip the first section, which stands for the whole part: ParseJson() adds it again.
         if (section->index == 0) continue;
         JsonData& json = list.Add(JsonData::Object());
         json[groupKey] = section->group;
@@ -68,8 +71,8 @@ JsonData SectionsOf(const CustomizationAvatarEditorData::List<SectionData>& sect
     return list;
 }
 
-JsonData ItemsOf(const CustomizationAvatarEditorData::List<ItemData>& items, const char* groupKey,
-                 bool saveCurrent) {
+JsonData WriteItems(const CustomizationAvatarEditorData::List<ItemData>& items, const char* groupKey,
+                    bool saveCurrent) {
     JsonData list = JsonData::Array();
     for (const auto& item : items) {
         JsonData& json = list.Add(JsonData::Object());
@@ -106,7 +109,7 @@ JsonData CustomizationAvatarEditorData::WriteSubtypes(const TabData& parent, boo
         json["name"] = third->name;
         WriteCameras(json, *third);
         if (const auto* variants = sections.Find(third->group); variants && !variants->empty())
-            json["facialFeaturesSections"] = SectionsOf(*variants, "subtype");
+            json["facialFeaturesSections"] = WriteSections(*variants, "subtype");
         const List<TabData>* fourth = fourthLevelTabs.Find(third->group);
         if (!fourth) continue;
         JsonData& tabs = json["facialFeaturesTabs"] = JsonData::Array();
@@ -116,7 +119,7 @@ JsonData CustomizationAvatarEditorData::WriteSubtypes(const TabData& parent, boo
             entry["tabType"] = tab->group;
             entry["name"] = tab->name;
             if (const auto* offered = items.Find(tab->group); offered && !offered->empty())
-                entry["facialFeaturesItems"] = ItemsOf(*offered, "tabType", saveCurrent);
+                entry["facialFeaturesItems"] = WriteItems(*offered, "tabType", saveCurrent);
         }
     }
     return list;
@@ -133,15 +136,15 @@ void CustomizationAvatarEditorData::SerializeToJson(const std::string& path, boo
         for (const auto& tab : tabs) {
             JsonData& json = group[tab->group];
             json["group"] = tab->group;
-            json["name"] = Composed(tab->name);
+            json["name"] = NormaliseUnicode(tab->name);
             json["icon"] = tab->icon;
             WriteCameras(json, *tab);
             if (thirdLevelTabs.Has(tab->group))
                 json["facialFeaturesSubtypes"] = WriteSubtypes(*tab, saveCurrent);
             if (const auto* variants = sections.Find(tab->group))
-                json[SECTION_GROUPS[static_cast<size_t>(type)]] = SectionsOf(*variants, "group");
+                json[SECTION_GROUPS[static_cast<size_t>(type)]] = WriteSections(*variants, "group");
             if (const auto* offered = items.Find(tab->group))
-                json[ITEM_GROUPS[static_cast<size_t>(type)]] = ItemsOf(*offered, "group", saveCurrent);
+                json[ITEM_GROUPS[static_cast<size_t>(type)]] = WriteItems(*offered, "group", saveCurrent);
         }
     }
     JsonData& last = tree.Add(JsonData::Object())["poses"];

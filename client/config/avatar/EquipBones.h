@@ -10,7 +10,7 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
-/// What is known of a bone that equipment hangs on.
+/// Data of a bone to which equipment is attached.
 struct LBoninfos {
     std::string name;
     int32_t mtype = 0;
@@ -21,12 +21,13 @@ struct LBoninfos {
 };
 BOOST_DESCRIBE_STRUCT(LBoninfos, (), (name, mtype, values))
 
-/// The bones that equipment hangs on. Its own text says nothing: both maps come from files of their own, each
-/// when it's there, and stay none without it.
+/// The bones to which equipment is attached. ParseJson() ignores the table's own text. It starts loading each
+/// of the two maps from a file of its own. Each map is std::nullopt until its file has been loaded, and stays
+/// so if there is no file.
 class EquipBones final : public Protocol::ZData, public std::enable_shared_from_this<EquipBones> {
 public:
     std::optional<std::map<std::string, std::vector<LBoninfos>>> _modleBones;
-    /// By model, from a bone's name to its place.
+    /// Indices of the bones, by model id and then by name.
     std::optional<IndexMap> boneindex;
 
     void ParseJson(const std::string& jsonStr) override;

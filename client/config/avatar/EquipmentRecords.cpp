@@ -40,16 +40,17 @@ AvatarTransformation::AvatarTransformation(const std::string& text) {
         ex_params = text;
         return;
     }
-    avatar_id = engine::ParseInteger<uint64_t>(words[0]).value_or(AnyShape);
+    avatar_id = engine::ParseInteger<uint64_t>(words[0]).value_or(DefaultId);
     ex_params = words[1];
 }
 
-// --- What somebody wears
+// --- Worn items
 
 namespace {
 
-/// The model's number. A thing may have several models, of which the first counts, or none for one gender:
-/// it must not hide the others.
+/// Returns the id of the item's model as a number. If there are several models, the first one counts. If
+/// there is none for this gender, returns 0 instead of throwing, so that the other items can still be
+/// written.
 int64_t ModelId(const AvatarEquipItem& item, bool isMale) {
     const std::string& models = isMale ? item.EquipModel2 : item.EquipModel1;
     return engine::ParseInteger<int64_t>(models.substr(0, models.find(';'))).value_or(0);

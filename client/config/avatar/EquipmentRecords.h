@@ -14,46 +14,49 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
-/// A worn thing with the names of its models.
+/// An item that an avatar wears, with the ids of its models.
 struct AvatarEquipItem {
-    /// A part's number.
+    /// Number of the part on which the item is worn.
     int32_t equipType = 0;
-    /// The first is for women, the second for men; the others are only carried on.
+    /// Model ids, separated by ";": `EquipModel1` for women, `EquipModel2` for men. The client stores the
+    /// other four, but doesn't use them.
     std::string EquipModel1, EquipModel2, EquipModel3, EquipModel4, EquipModel5, EquipModel6;
     std::vector<std::string> modelMaterial;
     uint64_t StaticID = 0, nID = 0;
 };
 
-/// Which models a garment has, and on which part it's worn.
+/// The models of a garment, and the part on which it's worn.
 struct ClothingPropsModelsConfig {
     uint64_t staticID = 0;
-    /// For women.
+    /// Ids of the models for women, separated by ";".
     std::string resModel1;
-    /// For men.
+    /// Ids of the models for men, separated by ";".
     std::string resModel2;
     int32_t equipType = 0;
 
-    // Both throw for a static id that is no number. The second one reads what the servers send.
+    // ParseJson() reads a row of a table, ParseJson2() an item from the servers. Both throw a JsonError if
+    // the static id isn't a number.
     static std::shared_ptr<ClothingPropsModelsConfig> ParseJson(const engine::JsonData& json);
     static std::shared_ptr<ClothingPropsModelsConfig> ParseJson2(const engine::JsonData& json);
 };
 
-/// The same with the models themselves.
+/// A garment with its models. ClothingPropsModelsConfig has only the ids of the models.
 struct QuickClothingPropsModelsConfig {
     uint64_t staticID = 0;
-    /// For women, and for men.
+    /// `info1` is the model for women, `info2` for men.
     QuickModelInfo info1, info2;
     int32_t equipType = 0;
 };
 
-/// A worn thing with its model.
+/// An item that an avatar wears, with its model.
 struct NAvatarEquipItem {
     int32_t equipType = 0;
     uint64_t StaticID = 0;
     QuickModelInfo info;
 };
 
-/// What somebody wears, by part, and what lies under it.
+/// What an avatar wears, by part number. `itemDict`: the worn items. `baseDict`: the base items that are worn
+/// underneath.
 template <typename Item>
 struct OutfitOf {
     int32_t basePartID = 0;
@@ -63,14 +66,14 @@ struct OutfitOf {
 using EquipNetData = OutfitOf<AvatarEquipItem>;
 using NewEquipNetData = OutfitOf<NAvatarEquipItem>;
 
-/// A thing that is about to be put on.
+/// An item that an avatar is about to put on.
 struct EquipToLoadData {
     AvatarPartType cType{};
     std::string equipment;
     engine::Vector3 pos, rot, scale;
     std::string boneName;
     std::vector<std::string> materialPath;
-    /// Once it's made.
+    /// The item's object. Null until it has been created.
     engine::Ref<engine::SceneObject> obj;
 };
 
@@ -83,15 +86,16 @@ struct AvatarFaceData {
     LOM::Ivra::WebFaceData pinchFaceData;
 };
 
-/// Another shape that a player took on.
+/// Another avatar into which a player has transformed.
 struct AvatarTransformation {
-    /// What the player looks like whose shape has no number.
-    static constexpr uint64_t AnyShape = 100000;
+    /// The value of `avatar_id` if the text contains no id.
+    static constexpr uint64_t DefaultId = 100000;
 
-    uint64_t avatar_id = AnyShape;
+    uint64_t avatar_id = DefaultId;
     std::string ex_params;
 
-    /// From "2001 params"; a single word holds only parameters.
+    /// Reads a text like "2001 params": the avatar's id, then parameters. A single word is read as
+    /// parameters.
     explicit AvatarTransformation(const std::string& text);
 };
 
@@ -99,16 +103,17 @@ struct PlayerAllGearsItem {
     int64_t part = 0, id = 0, status = 0, modelItemID = 0;
 };
 
-/// All that a player wears, as the servers keep it.
+/// All items that a player wears, in the form in which the servers store them.
 struct PlayerAllGears {
     using Worn = engine::OrderedMap<int32_t, AvatarEquipItem>;
 
     std::vector<PlayerAllGearsItem> items;
 
-    /// Empty for a text without things. Throws a JsonError for one that isn't JSON.
+    /// Reads a text from the servers. The result is empty if the text lists no items. Throws a JsonError if
+    /// the text isn't JSON.
     static PlayerAllGears Parse(const std::string& json);
     static std::string GetPlayerAllGears(const Worn& equipedItemDict, bool isMale);
-    /// The things' own ids as texts.
+    /// Returns the `nID` of each item as text.
     static std::vector<std::string> GetPlayerAllGearsNID(const Worn& equipedItemDict);
 };
 

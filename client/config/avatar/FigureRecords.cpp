@@ -9,7 +9,7 @@ namespace LOM::Ivra {
 PointAxes BonePointData::GetFaceNodeData(std::string_view name) const {
     PointAxes axes;
     const auto place = static_cast<size_t>(std::find(m_name.begin(), m_name.end(), name) - m_name.begin());
-    // Services have sent more names than values.
+    // Check both sizes: services have sent more names than values.
     if (place < std::min(m_name.size(), m_faceNodeDatas.size()) &&
         m_faceNodeDatas[place].size() >= axes.size()) {
         std::copy_n(m_faceNodeDatas[place].begin(), axes.size(), axes.begin());

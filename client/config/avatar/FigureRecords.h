@@ -8,20 +8,21 @@
 
 #include "engine/base/Describe.h"
 
-/// What a face looks like, as the generation services and the tables write it.
+/// Shapes of faces, in the form that the tables and the services for generating faces use.
 namespace LOM::Ivra {
 
-/// Not the order of the avatar tables, where the man comes first.
+/// Gender of a figure. Don't confuse it with AvatarGender, which the avatar tables use: there, men come
+/// first.
 BOOST_DEFINE_ENUM_CLASS(GenderType, Female, Male, Lenght)
 
-/// Of a bone, within its parent; turns are in degrees.
+/// The parts of a bone's local transform. Rotations are in degrees.
 BOOST_DEFINE_ENUM_CLASS(AxisType, Position, Rotation, Scale, Lenght)
 BOOST_DEFINE_ENUM_CLASS(AxisXYZType, X, Y, Z)
 
-/// A point of the face and the bone that it moves, or the left and the right one: "a/jaw" or
-/// "a/left;a/right".
+/// A point of a face. `m_path` is the path of the bone that the point moves, or of a left and a right bone:
+/// "a/jaw" or "a/left;a/right".
 struct NodeInfoData {
-    /// From 1 on.
+    /// The point's id, counted from 1.
     int32_t m_id = 0;
     std::string m_path;
 };
@@ -41,17 +42,19 @@ BOOST_DESCRIBE_STRUCT(AxisValueData, (), (x, y, z))
 /// One point's offsets: position, rotation, scale.
 using PointAxes = std::array<AxisValueData, 3>;
 
-/// Offsets of named points of a face: for each name its position, rotation and scale.
+/// Offsets of the points of a face. `m_faceNodeDatas` has position, rotation and scale for each point in
+/// `m_name`.
 struct BonePointData {
     std::vector<std::string> m_name;
     std::vector<std::vector<AxisValueData>> m_faceNodeDatas;
 
-    /// Zeros, with a warning, for a point that isn't there or lacks values.
+    /// Returns the offsets of a point. If the point is missing or lacks values, returns zeros and logs a
+    /// warning.
     PointAxes GetFaceNodeData(std::string_view name) const;
 };
 BOOST_DESCRIBE_STRUCT(BonePointData, (), (m_name, m_faceNodeDatas))
 
-/// The same as the services send it.
+/// BonePointData as the face-generating services send it, with an id and a type.
 struct WebFaceData : BonePointData {
     int32_t m_id = 0;
     std::string m_type;

@@ -18,12 +18,12 @@ using engine::JsonData;
 namespace {
 
 template <typename T>
-auto NewLoad(const std::string& name) {
+auto MakeLoadOperation(const std::string& name) {
     return std::make_shared<LoadSingleConfigOperation>(name, engine::TypeName<T>());
 }
 
 template <typename T>
-std::shared_ptr<T> TableOf(const LoadSingleConfigOperation& load) {
+std::shared_ptr<T> LoadedTable(const LoadSingleConfigOperation& load) {
     return std::dynamic_pointer_cast<T>(load.data);
 }
 
@@ -48,7 +48,7 @@ std::string AuthoringFiles::Read(const std::string& name) {
 // --- Models and editors
 
 template <typename T>
-void DescriptionHandler<T>::ParseJson(const std::string& jsonStr) {
+void TableLoader<T>::ParseJson(const std::string& jsonStr) {
     const Rows rows = ReadRows(jsonStr);
     if (syncLoad) {
         for (const Row& row : rows) row.load->SyncLoad();
@@ -60,18 +60,18 @@ void DescriptionHandler<T>::ParseJson(const std::string& jsonStr) {
 }
 
 template <typename T>
-typename DescriptionHandler<T>::Rows DescriptionHandler<T>::ReadRows(const std::string& text) {
+typename TableLoader<T>::Rows TableLoader<T>::ReadRows(const std::string& text) {
     const JsonData list = JsonData::Parse(text);
     count = static_cast<int32_t>(list.Count());
     Rows rows;
-    ForEachRow<DescriptionHandler<T>>(list, [&](const JsonData& row) {
-        rows.push_back({row.GetValue("id", 0), NewLoad<T>(row.GetValue(m_nameKey, ""))});
+    ForEachRow<TableLoader<T>>(list, [&](const JsonData& row) {
+        rows.push_back({row.GetValue("id", 0), MakeLoadOperation<T>(row.GetValue(m_nameKey, ""))});
     });
     return rows;
 }
 
 template <typename T>
-engine::Task<> DescriptionHandler<T>::LoadConfigs(std::shared_ptr<DescriptionHandler> self, Rows rows) {
+engine::Task<> TableLoader<T>::LoadConfigs(std::shared_ptr<TableLoader> self, Rows rows) {
     while (!self->isDoneAll) {
         self->isDoneAll = std::ranges::all_of(rows, [](const Row& row) { return row.load->IsDone(); });
         co_await engine::NextFrame();
@@ -80,24 +80,24 @@ engine::Task<> DescriptionHandler<T>::LoadConfigs(std::shared_ptr<DescriptionHan
 }
 
 template <typename T>
-void DescriptionHandler<T>::Register(const Rows& rows) {
-    for (const Row& row : rows) Add(row.id, TableOf<T>(*row.load));
+void TableLoader<T>::Register(const Rows& rows) {
+    for (const Row& row : rows) Add(row.id, LoadedTable<T>(*row.load));
 }
 
 template <typename T>
-void DescriptionHandler<T>::Add(int32_t id, std::shared_ptr<T> description) {
+void TableLoader<T>::Add(int32_t id, std::shared_ptr<T> description) {
     if (!m_all.try_emplace(id, std::move(description)).second)
         throw engine::JsonError("two rows with the id " + engine::ToText(id));
 }
 
 template <typename T>
-std::shared_ptr<T> DescriptionHandler<T>::Find(int32_t id) const {
+std::shared_ptr<T> TableLoader<T>::Find(int32_t id) const {
     const auto found = m_all.find(id);
     return found == m_all.end() ? nullptr : found->second;
 }
 
 template <typename T>
-void DescriptionHandler<T>::ReadAuthoringFiles() {
+void TableLoader<T>::ReadAuthoringFiles() {
     for (const Row& row : ReadRows(AuthoringFiles::Read("CustomizationAvatarHandler.json"))) {
         const auto description = std::make_shared<T>();
         description->ParseJson(AuthoringFiles::Read(row.load->name));
@@ -105,11 +105,11 @@ void DescriptionHandler<T>::ReadAuthoringFiles() {
     }
 }
 
-template class DescriptionHandler<CustomizationAvatarModelData>;
-template class DescriptionHandler<CustomizationAvatarEditorData>;
+template class TableLoader<CustomizationAvatarModelData>;
+template class TableLoader<CustomizationAvatarEditorData>;
 
 void AvatarModelHandlerData::ParseJson(const std::string& jsonStr) {
-    if (!debugAvatarEditor) DescriptionHandler::ParseJson(jsonStr);
+    if (!debugAvatarEditor) TableLoader::ParseJson(jsonStr);
 }
 
 std::shared_ptr<AvatarModelHandlerData> AvatarModelHandlerData::GetConfig(
@@ -157,7 +157,7 @@ void TemplateAvatarHandlerData::ParseJson(const std::string& jsonStr) {
         data->type = row.GetValue("type", 0);
         data->controlType = data->type != 0 ? ControlItem::CONTROL_HEAD : ControlItem::CONTROL_BODY;
         auto& load = loads[data->configName];
-        if (!load) load = NewLoad<CustomizationAvatarModelData>(data->configName)->AsyncLoad();
+        if (!load) load = MakeLoadOperation<CustomizationAvatarModelData>(data->configName)->AsyncLoad();
         AllTemplateData[static_cast<int32_t>(data->gender)][data->type].push_back(data);
     });
     App::Instance()->StartTask(LoadConfigs(shared_from_this(), std::move(loads)));
@@ -173,7 +173,7 @@ engine::Task<> TemplateAvatarHandlerData::LoadConfigs(std::shared_ptr<TemplateAv
     for (const auto& [gender, types] : self->AllTemplateData) {
         for (const auto& [type, templates] : types) {
             for (const auto& data : templates)
-                data->model = TableOf<CustomizationAvatarModelData>(*loads.at(data->configName));
+                data->model = LoadedTable<CustomizationAvatarModelData>(*loads.at(data->configName));
         }
     }
 }

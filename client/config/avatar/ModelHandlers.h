@@ -10,41 +10,43 @@
 #include "client/config/avatar/CustomizationAvatarModelData.h"
 #include "engine/scene/Task.h"
 
-// Tables whose texts name further tables, one for each model that can be edited.
+// Tables that load further tables: one for each avatar model that can be edited.
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
-/// Files of the authoring tree, which the avatar editor's tools work on.
+/// Source files that the authoring tools of the avatar editor work on.
 struct AuthoringFiles {
     static std::string Folder();
-    /// Empty, with an error line, when it can't be read.
+    /// Returns the content of a file in Folder(). Returns an empty string and logs an error if that fails.
     static std::string Read(const std::string& name);
 };
 
-/// Loads a table of the type T for each row of its own text, and keeps it under the row's id.
+/// A table that loads a further table, of type T, for each of its rows, and stores it by the row's id.
 ///
-/// They load side by side, and are all there one frame after `isDoneAll`; or at once with `syncLoad`. Made
-/// with std::make_shared.
+/// With `syncLoad`, ParseJson() blocks until all tables have been loaded. Otherwise they are loaded
+/// concurrently, and are available one frame after `isDoneAll` has become true. Create objects with
+/// std::make_shared.
 template <typename T>
-class DescriptionHandler : public Protocol::ZData,
-                           public std::enable_shared_from_this<DescriptionHandler<T>> {
+class TableLoader : public Protocol::ZData, public std::enable_shared_from_this<TableLoader<T>> {
 public:
     using Descriptions = std::map<int32_t, std::shared_ptr<T>>;
 
-    /// Rows of the text; -1 before it was read.
+    /// Number of rows in this table, or -1 until ParseJson() has read them.
     int32_t count = -1;
     bool isDoneAll = false;
     bool syncLoad = false;
 
-    /// Throws for an id that stands there twice; those before it count.
+    /// Loads the table of each row. If an id appears twice, drops the second row with this id and all rows
+    /// after it. With `syncLoad`, also throws a JsonError in this case.
     void ParseJson(const std::string& jsonStr) override;
 
 protected:
-    /// `nameKey` is under what a row names its table.
-    explicit DescriptionHandler(const char* nameKey) : m_nameKey(nameKey) {}
+    /// `nameKey`: JSON key under which each row has the catalog key of the table to load.
+    explicit TableLoader(const char* nameKey) : m_nameKey(nameKey) {}
 
     std::shared_ptr<T> Find(int32_t id) const;
-    /// From the authoring tree, at once.
+    /// Reads the tables from the source files of the authoring tools instead of the catalog. Blocks until
+    /// that's done.
     void ReadAuthoringFiles();
 
     Descriptions m_all;
@@ -57,22 +59,22 @@ private:
     using Rows = std::vector<Row>;
 
     Rows ReadRows(const std::string& text);
-    static engine::Task<> LoadConfigs(std::shared_ptr<DescriptionHandler> self, Rows rows);
+    static engine::Task<> LoadConfigs(std::shared_ptr<TableLoader> self, Rows rows);
     void Register(const Rows& rows);
     void Add(int32_t id, std::shared_ptr<T> description);
 
     const char* const m_nameKey;
 };
 
-/// What the models look like from the beginning.
-class AvatarModelHandlerData final : public DescriptionHandler<CustomizationAvatarModelData> {
+/// What each avatar model looks like before the user changes it.
+class AvatarModelHandlerData final : public TableLoader<CustomizationAvatarModelData> {
 public:
-    AvatarModelHandlerData() : DescriptionHandler("modelname") {}
+    AvatarModelHandlerData() : TableLoader("modelname") {}
 
     const Descriptions& allModelData() const { return m_all; }
     std::shared_ptr<CustomizationAvatarModelData> GetModelData(int32_t id) const { return Find(id); }
 
-    /// Reads nothing while the editor's tools are at work: then the authoring tree counts.
+    /// Does nothing in avatar editor mode: there, GetConfig() reads the source files of the authoring tools.
     void ParseJson(const std::string& jsonStr) override;
     static std::shared_ptr<AvatarModelHandlerData> GetConfig(Protocol::IConfigManager& configManager);
     static void SetAvatarEditorMode(bool isEditor) { debugAvatarEditor = isEditor; }
@@ -87,10 +89,10 @@ protected:
     std::span<const Protocol::Property> Properties() const override;
 };
 
-/// The models' editors.
-class CustomizationAvatarHandlerData final : public DescriptionHandler<CustomizationAvatarEditorData> {
+/// The content of the avatar editor for each avatar model.
+class CustomizationAvatarHandlerData final : public TableLoader<CustomizationAvatarEditorData> {
 public:
-    CustomizationAvatarHandlerData() : DescriptionHandler("name") {}
+    CustomizationAvatarHandlerData() : TableLoader("name") {}
 
     const Descriptions& allEditorData() const { return m_all; }
     std::shared_ptr<CustomizationAvatarEditorData> GetEditorData(int32_t id) const { return Find(id); }
@@ -106,29 +108,30 @@ protected:
     std::span<const Protocol::Property> Properties() const override;
 };
 
-/// A ready-made face or body to begin with.
+/// A ready-made face or body that users can start with.
 struct AvatarTemplateData {
-    /// Its place in the text.
+    /// Index of the template's row in the table.
     int32_t id = 0;
-    /// The catalog key of its model.
+    /// Catalog key of the file from which `model` is loaded.
     std::string configName;
     std::string icon;
     AvatarGender gender = AvatarGender::None;
     int32_t type = -1;
     ControlItem::ControlType controlType = ControlItem::CONTROL_DEFAULT;
-    /// None until it's loaded, and when it can't be.
+    /// The content of the file `configName`. Null until it has been loaded, and if it can't be loaded.
     std::shared_ptr<CustomizationAvatarModelData> model;
     bool isSelected = false;
 };
 
-/// All templates. Those with one model share it.
+/// All templates: ready-made faces and bodies that users can start with. Templates with the same `configName`
+/// share their `model`.
 class TemplateAvatarHandlerData final : public Protocol::ZData,
                                         public std::enable_shared_from_this<TemplateAvatarHandlerData> {
 public:
     using Templates = std::vector<std::shared_ptr<AvatarTemplateData>>;
 
     int32_t count = -1;
-    /// By gender and type.
+    /// Templates by gender, then by type.
     engine::OrderedMap<int32_t, engine::OrderedMap<int32_t, Templates>> AllTemplateData;
 
     void ParseJson(const std::string& jsonStr) override;

@@ -1,7 +1,7 @@
 #include "client/config/avatar/ModelInfo.h"
 
 #include "client/config/Rows.h"
-#include "client/config/Strict.h"
+#include "client/config/StrictReaders.h"
 #include "engine/base/Errors.h"
 #include "engine/base/Text.h"
 
@@ -21,12 +21,12 @@ std::vector<T> ParseList(const JsonData& json, std::string_view key) {
     return list;
 }
 
-std::string TextOf(Vector3 value) { return engine::Format("{0},{1},{2}", value.x, value.y, value.z); }
+std::string FormatVector(Vector3 value) { return engine::Format("{0},{1},{2}", value.x, value.y, value.z); }
 
-Vector3 VectorOf(const std::string& text) {
+Vector3 ParseVector(const std::string& text) {
     const std::vector<std::string> parts = engine::Split(text, ",");
     if (parts.size() < 3) throw engine::JsonError("three numbers are needed: " + text);
-    return {NumberOf<float>(parts[0]), NumberOf<float>(parts[1]), NumberOf<float>(parts[2])};
+    return {ParseNumber<float>(parts[0]), ParseNumber<float>(parts[1]), ParseNumber<float>(parts[2])};
 }
 
 }  // namespace
@@ -37,7 +37,8 @@ ModelBonesOffsetDataSave ModelBonesOffsetDataSave::Parse(const JsonData& json) {
 }
 
 ModelBonesOffsetDataSave ModelBonesOffsetDataSave::Parse(const ModelBonesOffsetData& data) {
-    return {data.boneName, TextOf(data.vecOffset), TextOf(data.angularOffset), TextOf(data.scaleOffset)};
+    return {data.boneName, FormatVector(data.vecOffset), FormatVector(data.angularOffset),
+            FormatVector(data.scaleOffset)};
 }
 
 ModelBonesOffsetData ModelBonesOffsetData::Parse(const JsonData& json) {
@@ -45,8 +46,8 @@ ModelBonesOffsetData ModelBonesOffsetData::Parse(const JsonData& json) {
 }
 
 ModelBonesOffsetData ModelBonesOffsetData::Parse(const ModelBonesOffsetDataSave& data) {
-    return {data.boneName, VectorOf(data.vecOffset), VectorOf(data.angularOffset),
-            VectorOf(data.scaleOffset)};
+    return {data.boneName, ParseVector(data.vecOffset), ParseVector(data.angularOffset),
+            ParseVector(data.scaleOffset)};
 }
 
 ClothingPartsSave ClothingPartsSave::Parse(const JsonData& json) {

@@ -10,12 +10,13 @@
 #include "engine/base/JsonData.h"
 #include "engine/base/Vector.h"
 
-// What wearable models are: where a garment's model lies, on which bone it hangs, and which parts it takes.
-// The authoring tools save these records; QuickModelInfo is what the client works with.
+// Models of clothes: where a model is stored, to which bone it's attached, and which parts it covers. Records
+// whose names end in "Save" have the form in which the authoring tools save them. QuickModelInfo is a shorter
+// form with parsed values.
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
-/// The parts of the authoring tools, which match them by these very names.
+/// The avatar parts that the authoring tools know. Don't rename them: the tools look them up by name.
 enum class ModelEquipmentPartEnum : int32_t {
     None = 0,
     头发 = 30,
@@ -50,9 +51,10 @@ BOOST_DESCRIBE_ENUM(ModelEquipmentPartEnum, None, 头发, 胡子, 眉毛, 帽子
 
 struct ModelBonesOffsetData;
 
-// Parse() reads a JSON object leniently, but throws a JsonError for an offset that isn't three numbers.
+// In the following records, Parse() accepts missing keys, but throws a JsonError if an offset isn't three
+// numbers.
 
-/// A model's offset from a bone, as texts: "0,0.1,0".
+/// The offset of a model from a bone. Vectors are texts like "0,0.1,0".
 struct ModelBonesOffsetDataSave {
     std::string boneName, vecOffset, angularOffset, scaleOffset;
 
@@ -64,11 +66,12 @@ BOOST_DESCRIBE_STRUCT(ModelBonesOffsetDataSave, (), (boneName, vecOffset, angula
 struct ModelBonesOffsetData {
     std::string boneName;
     engine::Vector3 vecOffset;
-    /// Degrees.
+    /// Rotation of the model relative to the bone, in degrees.
     engine::Vector3 angularOffset;
     engine::Vector3 scaleOffset = engine::Vector3::One();
 
-    /// An absent scale is none at all: the tools always write it.
+    /// Reads an absent scale as 0, not as 1. This doesn't matter, since the authoring tools always write the
+    /// scale.
     static ModelBonesOffsetData Parse(const engine::JsonData& json);
     static ModelBonesOffsetData Parse(const ModelBonesOffsetDataSave& data);
 };
@@ -92,10 +95,10 @@ BOOST_DESCRIBE_STRUCT(ModelEquipmentPartsSave, (), (id, name, equipmentId, lowPr
 
 struct ModelInfoSave {
     std::string id, assetsPath, saveAssetsPath, addressablePath, name, boneName;
-    /// For the tools: no text says it.
+    /// Only for the authoring tools. Parse() doesn't read it.
     bool repetitive = false;
     std::vector<ModelBonesOffsetDataSave> boneOffsetDatas;
-    /// A ModelEquipmentPartEnum.
+    /// Number of the part on which the model is worn, a ModelEquipmentPartEnum.
     int32_t equipPart = 0;
     std::vector<ModelEquipmentPartsSave> partsList;
 
@@ -103,7 +106,8 @@ struct ModelInfoSave {
     explicit ModelInfoSave(std::string assetsPath) : assetsPath(std::move(assetsPath)) {}
 
     static ModelInfoSave Parse(const engine::JsonData& json);
-    // By exact name; any other text throws an InvalidArgumentError.
+    // These functions return the part with exactly that name. They throw an InvalidArgumentError if there is
+    // none.
     static int32_t EquipPartString2int(std::string_view obj);
     static ModelEquipmentPartEnum EquipPartString2Object(std::string_view obj);
 };
@@ -111,7 +115,8 @@ BOOST_DESCRIBE_STRUCT(ModelInfoSave, (),
                       (id, assetsPath, saveAssetsPath, addressablePath, name, boneName, repetitive,
                        boneOffsetDatas, equipPart, partsList))
 
-/// The tools' list of equipment parts and what belongs to them.
+/// The next two structs are for the authoring tools. Each ModelEquipmentPartSetting lists the clothing parts
+/// that belong to an equipment part.
 struct ClothingPartSetting {
     std::string id, name;
 
@@ -128,7 +133,7 @@ struct QuickModelInfo {
     std::string id, addressablePath, boneName;
     std::vector<ModelBonesOffsetData> boneOffsetDatas;
     int32_t equipPart = 0;
-    /// What was chosen for this model.
+    /// The parts that the model covers.
     std::vector<AvatarPartType> partsList;
 };
 

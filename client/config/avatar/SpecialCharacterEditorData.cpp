@@ -21,20 +21,20 @@ void ReadVector(const JsonData& json, const char* key, Vector3& value, float usu
         value = {place->GetValue("x", usual), place->GetValue("y", usual), place->GetValue("z", usual)};
 }
 
-SpecialCharaterEditorItem::Equipment EquipmentOf(const JsonData& character) {
+SpecialCharaterEditorItem::Equipment ReadEquipment(const JsonData& character) {
     const JsonData* rows = character.GetValue("Equips");
     if (!rows || rows->Count() == 0) return nullptr;
     const auto equips = std::make_shared<std::vector<std::shared_ptr<EquipItem>>>();
     std::map<int32_t, int32_t> counts;
     for (const JsonData& json : rows->Elements()) {
         const auto item = std::make_shared<EquipItem>();
-        ReadKey(json, "equip_id", item->equip_id);
-        ReadKey(json, "equip_type", item->equip_type);
-        ReadKey(json, "equip_icon", item->equip_icon);
-        ReadKey(json, "equip_path", item->equip_path);
-        ReadKey(json, "equip_shoes_icon", item->equip_shoes_path);
-        ReadKey(json, "equip_type_name", item->equip_type_name);
-        ReadKey(json, "equip_name", item->equip_name);
+        ReadField(json, "equip_id", item->equip_id);
+        ReadField(json, "equip_type", item->equip_type);
+        ReadField(json, "equip_icon", item->equip_icon);
+        ReadField(json, "equip_path", item->equip_path);
+        ReadField(json, "equip_shoes_icon", item->equip_shoes_path);
+        ReadField(json, "equip_type_name", item->equip_type_name);
+        ReadField(json, "equip_name", item->equip_name);
         item->part_index = ++counts[item->equip_type];
         ReadVector(json, "equip_localpos", item->pos, 0);
         ReadVector(json, "equip_localrot", item->rot, 0);
@@ -84,7 +84,7 @@ void SpecialCharacterEditorData::ParseJson(const std::string& jsonStr) {
         ReadText(json, "avatarIconPath", item->avatarIconPath);
         ReadText(json, "avatarIconPathSmall", item->avatarIconPathSmall);
         ReadText(json, "avatarHeadPath", item->avatarHeadPath);
-        item->Equips = EquipmentOf(json);
+        item->Equips = ReadEquipment(json);
         item->nid = ++position;
         const int32_t id = json.GetValue("avatarId", -1);
         if (avatars.Has(id)) throw engine::JsonError("two characters with the id " + engine::ToText(id));

@@ -7,21 +7,23 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
-/// A ready-made character. Its users run a count-down for one that is theirs for a time.
+/// A ready-made character. `timeCoroutine`: the countdown for a character that the user has only for a
+/// limited time. Downloaded modules start it.
 class SpecialCharaterEditorItem final : public Protocol::ZData {
 public:
     using Equipment = std::shared_ptr<std::vector<std::shared_ptr<EquipItem>>>;
 
     SpecialCharaterEditorItem() = default;
-    /// Shares the lists, and has no count-down.
+    /// Creates a copy without a countdown. The copy shares `Equips` and `spaceIDs`.
     SpecialCharaterEditorItem(const SpecialCharaterEditorItem& item);
     ~SpecialCharaterEditorItem() override { timeCoroutine.Stop(); }
 
     int32_t avatarId = -1, avatarType = -1;
     std::string TextTitle, TextContent, avatarIconPathSmall, avatarIconPath, avatarHeadPath;
-    /// None for a character without any.
+    /// Null if the character has no equipment.
     Equipment Equips;
-    /// Shown when above 0.
+    /// If this is above 0, SpecialCharacterEditorData::RefreshShowAvatars() adds the character to
+    /// `showAvatars`.
     int32_t avatarshow = 0;
     uint64_t statidID = 0, nid = 0;
     std::shared_ptr<std::vector<std::string>> spaceIDs = std::make_shared<std::vector<std::string>>();
@@ -33,7 +35,7 @@ public:
     engine::TaskHandle timeCoroutine;
 
     int64_t TimeLimitParam() const { return timeLimitParam; }
-    /// A new limit above 0 ends the count-down.
+    /// Sets the time limit. If `value` is above 0, also stops the countdown in `timeCoroutine`.
     void SetTimeLimitParam(int64_t value);
 
 private:
@@ -44,7 +46,8 @@ class SpecialCharacterEditorData final : public Protocol::ZData {
 public:
     using Characters = engine::OrderedMap<int32_t, std::shared_ptr<SpecialCharaterEditorItem>>;
 
-    /// By avatar id; the second are those to show, once RefreshShowAvatars() was called.
+    /// `avatars`: all characters, by avatar id. `showAvatars`: those whose `avatarshow` is above 0.
+    /// RefreshShowAvatars() fills this map.
     Characters avatars, showAvatars;
 
     void ParseJson(const std::string& jsonStr) override;

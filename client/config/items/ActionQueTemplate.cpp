@@ -21,8 +21,8 @@ void ActionQueTemplate::Dequeue() {
     }
     const Action action = std::move(_queue.front());
     _queue.pop_front();
-    // One that fails must not hold up the others.
-    engine::Guarded("Queued action", action);
+    // Exceptions are logged, so that an action that fails doesn't stop the queue.
+    engine::CatchAndLog("Queued action", action);
 }
 
 void ActionQueTemplate::ClearQueue() {

@@ -8,15 +8,15 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
 
-/// Actions that must not come all at once: the first runs inside Enqueue(), those behind it one at a time.
-/// Main thread only.
+/// A queue that runs its actions one at a time, with a pause after each. If the queue isn't running,
+/// Enqueue() runs the action at once. Main thread only.
 class ActionQueTemplate : public VR::Singleton<ActionQueTemplate> {
 public:
     using Action = std::function<void()>;
 
     virtual ~ActionQueTemplate() = default;
 
-    /// Seconds from one action to the next.
+    /// Returns the time between two actions, in seconds.
     virtual double SetQueTime() const { return 1; }
     /// Called when all actions have run.
     virtual void OnEmpty() {}
@@ -27,20 +27,20 @@ public:
     void ClearQueue();
 
     const std::deque<Action>& m_Queue() const { return _queue; }
-    /// Actions are being worked off.
+    /// Returns true while the queue is running, including the pause after the last action.
     bool isPoping() const { return m_isPoping; }
 
-    /// Calls back every `delay` seconds, `times` in all, or for ever with -1.
+    /// Calls `callback` every `delay` seconds, `times` times in all, or forever if `times` is -1.
     static engine::TweenHandle InvokeRepeat(double delay, std::function<void()> callback, int times);
 
 private:
     std::deque<Action> _queue;
     bool m_isPoping = false;
-    /// Runs only while there is something to do.
+    /// Calls Dequeue() at regular intervals while the queue is running.
     engine::TweenHandle m_timer;
 };
 
-/// For actions that may follow each other at once.
+/// A queue with almost no pause between its actions.
 class NftDownQue : public ActionQueTemplate {
 public:
     double SetQueTime() const override { return 0.01; }

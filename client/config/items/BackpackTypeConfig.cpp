@@ -15,7 +15,7 @@ using RestApi::Protocol::RestApiManager;
 
 namespace {
 
-std::string Address(const std::string& url, const engine::OrderedMap<std::string, std::string>& query) {
+std::string AddQuery(const std::string& url, const engine::OrderedMap<std::string, std::string>& query) {
     engine::HttpCall call;
     call.SetForm(query);
     return url + "?" + call.body;
@@ -31,7 +31,7 @@ void BackpackTypeConfig::ParseJson(const std::string& jsonStr) {
         });
 }
 
-// --- Asking
+// --- Requests
 
 void BackpackTypeConfig::GetItemsConfig(const std::string& staticId, const Callback& callback) {
     const Item* known = Items.Find(staticId);
@@ -60,30 +60,30 @@ void BackpackTypeConfig::DownloadConfigItemBySCID(const std::string& componentId
 }
 
 std::string BackpackTypeConfig::GET_BACKPACK_ITME_DETAILS(const std::string& staticId) {
-    return Address(HttpProtocol::ITEM_URL(), {{"id", staticId}});
+    return AddQuery(HttpProtocol::ITEM_URL(), {{"id", staticId}});
 }
 
 std::string BackpackTypeConfig::GET_BACKPACK_ITME_DETAILS(const std::string& staticId,
                                                           const std::string& businessId) {
-    return Address(HttpProtocol::ITEM_URL(), {{"id", staticId}, {"business_id", businessId}});
+    return AddQuery(HttpProtocol::ITEM_URL(), {{"id", staticId}, {"business_id", businessId}});
 }
 
 std::string BackpackTypeConfig::GET_BACKPACK_ITME_DETAILS_BY_SCID(const std::string& componentId) {
-    return Address(HttpProtocol::ITEM_BY_COMPONENT_URL(), {{"id", componentId}});
+    return AddQuery(HttpProtocol::ITEM_BY_COMPONENT_URL(), {{"id", componentId}});
 }
 
-// --- The answer
+// --- Responses
 
-void BackpackTypeConfig::Download(const std::string& url, const Wanted& wanted, const Callback& callback) {
+void BackpackTypeConfig::Download(const std::string& url, const ItemIds& ids, const Callback& callback) {
     std::vector<Callback>& waiting = m_waiting[url];
     waiting.push_back(callback);
     if (waiting.size() > 1) return;
     const auto self = shared_from_this();
-    const auto taken = [self, url, wanted](int64_t, const engine::HttpHeaders&, const std::string& text) {
-        self->TakeAnswer(url, wanted, text);
+    const auto taken = [self, url, ids](int64_t, const engine::HttpHeaders&, const std::string& text) {
+        self->HandleResponse(url, ids, text);
     };
     const auto failed = [self, url](int64_t, const std::string& error) {
-        self->Tell(url, PropConfigSrc::PropConfigSrc_Default, nullptr);
+        self->RunCallbacks(url, PropConfigSrc::PropConfigSrc_Default, nullptr);
         LoggerUtils::LogError("Config Requet Error:道具读取配置异常:" + url + ",详情:" + error,
                               "BackpackConfig");
     };
@@ -91,40 +91,40 @@ void BackpackTypeConfig::Download(const std::string& url, const Wanted& wanted, 
         RestApiManager::_http(url, "GET", "", {}, taken, failed, 0, true));
 }
 
-void BackpackTypeConfig::TakeAnswer(const std::string& url, const Wanted& wanted, const std::string& text) {
+void BackpackTypeConfig::HandleResponse(const std::string& url, const ItemIds& ids, const std::string& text) {
     Item item;
     try {
-        item = ReadAnswer(wanted, text);
+        item = ParseResponse(ids, text);
     } catch (const std::exception& error) {
         LoggerUtils::LogError("BackpackConfig Get Config Error, message:" + std::string(error.what()));
     }
-    Tell(url, PropConfigSrc::PropConfigSrc_Remote, item);
+    RunCallbacks(url, PropConfigSrc::PropConfigSrc_Remote, item);
     if (!item) return;
-    if (wanted.businessId.empty())
+    if (ids.businessId.empty())
         Items.Set(item->StaticID, item);
     else
-        ItemsByBusinessId.Set(wanted.businessId, item);
+        ItemsByBusinessId.Set(ids.businessId, item);
 }
 
-BackpackTypeConfig::Item BackpackTypeConfig::ReadAnswer(const Wanted& wanted, const std::string& text) {
+BackpackTypeConfig::Item BackpackTypeConfig::ParseResponse(const ItemIds& ids, const std::string& text) {
     const JsonData answer = JsonData::Parse(text);
     const JsonData* data = answer.GetValue("code", -1) == 0 ? answer.GetValue("data") : nullptr;
     if (!data) return nullptr;
     const std::string id = data->GetValue("id", "0");
-    if (wanted.staticId.empty() ? id == "0" : id != wanted.staticId) {
-        LoggerUtils::LogError(wanted.businessId.empty()
-                                  ? engine::Format("道具配置更新失败: {0} 不存在", wanted.staticId)
+    if (ids.staticId.empty() ? id == "0" : id != ids.staticId) {
+        LoggerUtils::LogError(ids.businessId.empty()
+                                  ? engine::Format("道具配置更新失败: {0} 不存在", ids.staticId)
                                   : engine::Format("道具配置更新失败: staticId:{0} 不存在, businessId:{1}",
-                                                   wanted.staticId, wanted.businessId));
+                                                   ids.staticId, ids.businessId));
         return nullptr;
     }
     return BackpackItemsDetailsConfig::Read(id, *data, PropConfigSrc::PropConfigSrc_Remote);
 }
 
-void BackpackTypeConfig::Tell(const std::string& url, PropConfigSrc source, const Item& item) {
+void BackpackTypeConfig::RunCallbacks(const std::string& url, PropConfigSrc source, const Item& item) {
     const auto waiting = m_waiting.extract(url);
     if (waiting.empty()) return;
-    for (const Callback& callback : waiting.mapped()) engine::Tell(callback, source, item);
+    for (const Callback& callback : waiting.mapped()) engine::CallHook(callback, source, item);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Config::Define::BackPack

@@ -8,31 +8,35 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
 
-/// What is known of items: those of its text, and any other as soon as somebody asks for it.
+/// The table of items that users can own, such as clothes. Items that aren't in the table are requested from
+/// the servers when they are needed.
 ///
-/// The text is an object of item objects by static id. Made with std::make_shared.
+/// ParseJson() reads a JSON object with static ids as keys and items as values. Create the table with
+/// std::make_shared.
 class BackpackTypeConfig final : public Protocol::ZData,
                                  public std::enable_shared_from_this<BackpackTypeConfig> {
 public:
     using Item = std::shared_ptr<BackpackItemsDetailsConfig>;
-    /// The item is none when there is no such one.
+    /// Callback for a requested item. `item` is null if the item doesn't exist or the request failed.
     using Callback = std::function<void(PropConfigSrc source, const Item& item)>;
 
-    /// By static id.
+    /// Items by static id.
     engine::OrderedMap<std::string, Item> Items;
     engine::OrderedMap<std::string, Item> ItemsByBusinessId;
 
     void ParseJson(const std::string& jsonStr) override;
 
-    /// Calls back inside the call when the item is known.
+    /// The next two functions pass an item to `callback`. If the item is known, they do so before they
+    /// return; otherwise they request it from the servers.
     void GetItemsConfig(const std::string& staticId, const Callback& callback);
     void GetItemsConfig(const std::string& staticId, const std::string& businessId, const Callback& callback);
 
-    // Ask the servers in any case. Who asks for the same item meanwhile gets the same answer.
+    // The next three functions request the item from the servers even if it's known. If a request for the
+    // same item is already running, they wait for its response instead of sending another.
 
     void DownloadConfig(const std::string& staticId, const Callback& callback);
     void DownloadConfig(const std::string& staticId, const std::string& businessId, const Callback& callback);
-    /// By the component that it is in scenes.
+    /// Requests the item that belongs to the scene component `componentId`.
     void DownloadConfigItemBySCID(const std::string& componentId, const Callback& callback);
 
     static std::string GET_BACKPACK_ITME_DETAILS(const std::string& staticId);
@@ -40,18 +44,18 @@ public:
     static std::string GET_BACKPACK_ITME_DETAILS_BY_SCID(const std::string& componentId);
 
 private:
-    struct Wanted {
-        /// Empty for an item that is asked for by its component.
+    struct ItemIds {
+        /// Empty if the item is requested by component id.
         std::string staticId;
         std::string businessId;
     };
 
-    void Download(const std::string& url, const Wanted& wanted, const Callback& callback);
-    void TakeAnswer(const std::string& url, const Wanted& wanted, const std::string& text);
-    static Item ReadAnswer(const Wanted& wanted, const std::string& text);
-    void Tell(const std::string& url, PropConfigSrc source, const Item& item);
+    void Download(const std::string& url, const ItemIds& ids, const Callback& callback);
+    void HandleResponse(const std::string& url, const ItemIds& ids, const std::string& text);
+    static Item ParseResponse(const ItemIds& ids, const std::string& text);
+    void RunCallbacks(const std::string& url, PropConfigSrc source, const Item& item);
 
-    /// By the address asked.
+    /// Callbacks of running requests, by URL.
     std::unordered_map<std::string, std::vector<Callback>> m_waiting;
 };
 

@@ -10,7 +10,8 @@ using engine::JsonData;
 
 namespace {
 
-/// Below these codes no clothes lie.
+/// Codes of the kinds of clothes, see ClothingProps.h. `FirstClothes` to `LastClothes` are kinds of things to
+/// wear. `Everything` stands for all kinds together.
 constexpr int32_t FirstClothes = 20, LastClothes = 10000, Everything = 10001;
 
 template <typename Row>

@@ -13,10 +13,11 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
 
-// How the outfit screens sort clothes. A code says what a kind is: details from 20 to 10000 hold things to
-// wear, 10001 stands for everything together.
+// The outfit screens sort clothes into categories, and each category into kinds. The code of a kind tells
+// what it contains: 20 to 10000 things to wear, 10001 everything together. The shipped table has no other
+// kinds.
 
-/// Topics of the outfit screens.
+/// Message bus topics of the outfit screens.
 BOOST_DEFINE_ENUM_CLASS(ClothingPropsMsg, CLOTHINGPROPS_RED_REFRESH, ClOTHINGPROPS_REFRESH)
 
 /// A kind of clothes within a category.
@@ -25,15 +26,15 @@ public:
     int32_t code = 0;
     std::string name, iconUrl;
     int32_t order = 0;
-    /// How the screen looks at the avatar.
+    /// Number of the camera view in which the outfit screen shows the avatar.
     int32_t camera = 0;
     int32_t index = 0;
-    /// Of the own backpack; session modules fill it.
+    /// The items of this kind in the user's backpack. Downloaded modules fill the list.
     std::vector<std::shared_ptr<PackItemZData>> propEquipmentConfigList;
 
-    /// Of all kinds that were ever read.
+    /// Names of the kinds of clothes that any table has listed so far, by code.
     static inline std::unordered_map<int32_t, std::string> codeNameDict;
-    /// The empty text for an unknown code.
+    /// Returns the name of the kind of clothes with that code, or an empty string if the code is unknown.
     static std::string GetCode2Name(int32_t code);
 
     int32_t GetDataCount() const;
@@ -48,7 +49,7 @@ public:
     std::string iconUrl;
     int32_t order = 0;
     int32_t index = 0;
-    /// By order.
+    /// Sorted by `order`.
     std::vector<std::shared_ptr<ClothingPropsDetailConfig>> detailList;
 
     void Parse(const engine::JsonData& category);
@@ -57,25 +58,26 @@ public:
 };
 BOOST_DESCRIBE_STRUCT(ClothingPropsConfig, (), (name, code, iconUrl, order))
 
-/// The categories. A list of category objects, each with its kinds under "details".
+/// The categories of clothes. ParseJson() reads a JSON array of categories, each with its kinds under
+/// "details".
 class ClothingPropsConfigZData final : public Protocol::ZData {
 public:
-    /// By order.
+    /// Sorted by `order`.
     std::vector<std::shared_ptr<ClothingPropsConfig>> configs;
 
     void ParseJson(const std::string& jsonStr) override;
 };
 
-/// Which models a garment has. A list of lists of model objects.
+/// The models of all garments. ParseJson() reads a JSON array of arrays of objects.
 class ClothingPropsModelsZData final : public Protocol::ZData {
 public:
-    /// By static id.
+    /// Models by the garment's static id.
     std::map<uint64_t, std::shared_ptr<Avatar::ClothingPropsModelsConfig>> modelsDict;
 
     void ParseJson(const std::string& jsonStr) override;
 };
 
-// Plain records for session modules.
+// Structs for downloaded modules. The client itself doesn't use them.
 struct AvatarPartItem {
     std::string name, iconUrl;
 };

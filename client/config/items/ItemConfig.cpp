@@ -12,13 +12,13 @@ using engine::JsonData;
 
 namespace {
 
-/// Flags that stand in the text as 1 and 0.
+/// Reads a flag that is written as 1 or 0. If the key is absent, `flag` stays unchanged.
 void ReadFlag(const JsonData& layer, std::string_view key, bool& flag) {
     if (const JsonData* value = layer.GetValue(key)) flag = value->ToInt() == 1;
 }
 
-/// The key has two spellings.
-std::string NavigationOf(const JsonData& layer) {
+/// Reads "ItemConditionNavi", which some texts spell "ItemConditionNav".
+std::string ReadNavigation(const JsonData& layer) {
     const std::string text = layer.GetValue("ItemConditionNavi", "");
     return text.empty() ? layer.GetValue("ItemConditionNav", "") : text;
 }
@@ -76,30 +76,30 @@ void BackpackItemsDetailsConfig::setBasicAttributeFromJson(const std::string& st
                                                            const JsonData& layer) {
     StaticID = staticId;
     ReadRow(layer, *this);
-    ReadKey(layer, "ItemIconBig", ItemIconSmall);
-    ReadKey(layer, "icon_url", IconUrl);
+    ReadField(layer, "ItemIconBig", ItemIconSmall);
+    ReadField(layer, "icon_url", IconUrl);
     if (!IconUrl.empty()) ItemIconBig = IconUrl;
     const std::string canUse = layer.GetValue("CanUse", "");
     if (!canUse.empty()) CanUse = engine::EqualsIgnoringCase(canUse, "true");
     ReadFlag(layer, "Trade", Trade);
     ReadFlag(layer, "Sell", Sell);
     if (layer.Has("ItemConditionNavi") || layer.Has("ItemConditionNav"))
-        ItemConditionNavi = NavigationOf(layer);
+        ItemConditionNavi = ReadNavigation(layer);
     TimeLimitParam = layer.GetValue("TimeLimitParam", int64_t{0});
     Component_ID = layer.GetValue("component_id", "");
 }
 
 void PropItemConfig::SetScaleData(const std::string&, const JsonData& layer) {
-    ReadKey(layer, "SubType", SubType);
+    ReadField(layer, "SubType", SubType);
 }
 
 void PropFurnitureConfig::SetScaleData(const std::string&, const JsonData& layer) {
-    ReadKey(layer, "SubType", SubType);
-    ReadKey(layer, "ItemModelID", itemModelID);
+    ReadField(layer, "SubType", SubType);
+    ReadField(layer, "ItemModelID", itemModelID);
 }
 
 void PropSCConfig::SetScaleData(const std::string&, const JsonData& layer) {
-    ReadKey(layer, "SubType", SubType);
+    ReadField(layer, "SubType", SubType);
 }
 
 void PropEquipmentConfig::SetScaleData(const std::string&, const JsonData& layer) {
@@ -117,7 +117,7 @@ void PropEquipmentConfig::ReadConditions(const JsonData& layer) {
     const std::vector<std::string> condition = SplitAtCommas(layer.GetValue("ItemCondition", ""));
     if (condition.size() > 1 && condition[0] == "1")
         spaceIDs.insert(spaceIDs.end(), condition.begin() + 1, condition.end());
-    const std::string navigation = NavigationOf(layer);
+    const std::string navigation = ReadNavigation(layer);
     if (!navigation.empty()) targetPosition = String2Vector3(navigation, ",", 1);
     targetSpaceID = SplitAtCommas(navigation)[0];
     const std::string description = layer.GetValue("ItemConditionDesc", "");

@@ -13,7 +13,7 @@ namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
 
 class PackItemZData;
 
-/// The kinds of items. Each has a class of its own below, but for those that need none.
+/// The types of items. BackpackItemsDetailsConfig::Make() chooses the class for each of them.
 enum class PropType : int32_t {
     Default = 0,
     PropType_Item = 1,
@@ -29,11 +29,11 @@ enum class PropType : int32_t {
     PropTypeMax = 11
 };
 
-/// Where a configuration came from.
+/// Where an item's data comes from.
 enum class PropConfigSrc : int32_t {
-    /// None, or a request that failed.
+    /// There is no data yet, or the request for it has failed.
     PropConfigSrc_Default = -1,
-    /// The table, or what was fetched before.
+    /// The data was in the table, or an earlier request has fetched it.
     PropConfigSrc_Local = 0,
     PropConfigSrc_Remote = 1
 };
@@ -54,23 +54,26 @@ enum class ItemQuality : int32_t {
 };
 enum class FurnitureTypeEnum : int32_t { SittingRoom = 1, BedRoom = 2, kitchen = 3, Other = 4 };
 
-/// What is known of an item, whoever owns one.
+/// The data that all items of the same kind share, such as name, icon and price.
 ///
-/// An item object may carry further layers with more of the same keys. Later layers win, and what they leave
-/// out stays, but for the time limit and the component: those count as absent then.
+/// An item's JSON object may contain further objects with the same keys, under "attributes" and
+/// "client_Attributes". SetData() reads all these layers, and values of later layers replace earlier ones. If
+/// a layer lacks a key, the member keeps its value, except that `TimeLimitParam` and `Component_ID` are
+/// reset. Derived classes reset some of their own members, too.
 class BackpackItemsDetailsConfig {
 public:
     virtual ~BackpackItemsDetailsConfig() = default;
 
-    /// Reads what only this kind of item has, from one layer.
+    /// Reads the members of the derived class. `layer`: the item's JSON object, or a further object in it;
+    /// see SetData().
     virtual void SetScaleData(const std::string& /*staticId*/, const engine::JsonData& /*layer*/) {}
-    /// Reads the item object with all its layers.
+    /// Reads the item's JSON object, then the objects under "attributes" and "client_Attributes" in it.
     virtual void SetData(const std::string& staticId, const engine::JsonData& item);
     void setBasicAttributeFromJson(const std::string& staticId, const engine::JsonData& layer);
 
-    /// An empty item of a kind, by the number under "ItemType".
+    /// Creates an empty item. `itemType` is a PropType, the number under "ItemType".
     static std::shared_ptr<BackpackItemsDetailsConfig> Make(int32_t itemType);
-    /// The same with its data.
+    /// Creates an item and reads its data from the JSON object `item`.
     static std::shared_ptr<BackpackItemsDetailsConfig> Read(const std::string& staticId,
                                                             const engine::JsonData& item,
                                                             PropConfigSrc source);
@@ -81,7 +84,7 @@ public:
     bool CanUse = false;
     std::string ItemName;
     int32_t MaxNum = 0;
-    /// The address under `IconUrl` when there is one, else a name in the atlas of icons.
+    /// The item's large icon: `IconUrl` if that isn't empty, else the name of a sprite in the icon atlas.
     std::string ItemIconBig;
     std::string ItemIconSmall;
     std::string UseScript, Desc, UseCFunction, Bundle;
@@ -99,7 +102,7 @@ public:
     std::string ModuleConnection, ItemUrl, ItemModelID, Prefab, ModelDesc, EquipTypeConnection;
     std::string Component_ID;
 };
-// What stands in a layer under the member's own name.
+// Members that are read from the JSON key with the same name.
 BOOST_DESCRIBE_STRUCT(BackpackItemsDetailsConfig, (),
                       (ItemType, StackNum, ItemName, MaxNum, ItemIconBig, UseScript, Desc, UseCFunction,
                        Bundle, isLink, TimeLimitType, itemQuality, Price, DropModel, AloneModel,
@@ -122,7 +125,7 @@ public:
     int32_t itemModelID = 0;
 };
 
-/// A thing for building scenes.
+/// An item for building scenes.
 class PropSCConfig final : public BackpackItemsDetailsConfig {
 public:
     void SetScaleData(const std::string& staticId, const engine::JsonData& layer) override;
@@ -130,7 +133,7 @@ public:
     SCPropSubType SubType = SCPropSubType::SCPropType_Ground;
 };
 
-/// Something to wear.
+/// An item that avatars can wear.
 class PropEquipmentConfig final : public BackpackItemsDetailsConfig {
 public:
     void SetScaleData(const std::string& staticId, const engine::JsonData& layer) override;
@@ -141,20 +144,23 @@ public:
     std::vector<std::string> Gender;
     std::string GenderDesc;
     int32_t AvatarId = 0;
-    // Catalog keys; the first is for women, the second for men.
+    // Ids of the item's models: `EquipModel1` for women, `EquipModel2` for men. The client doesn't use the
+    // others.
     std::string EquipModel1, EquipModel2, EquipModel3, EquipModel4, EquipModel5, EquipModel6;
 
-    /// Where it may be worn; empty for everywhere.
+    /// Ids of the spaces where the item may be worn. If empty, the item may be worn everywhere. An id can
+    /// appear twice, since each layer of the item's JSON object adds its ids.
     std::vector<std::string> spaceIDs;
-    // Where to get it, or to get leave to wear it.
+    // Where players can get the item, or the permission to wear it.
     engine::Vector3 targetPosition;
     std::string targetSpaceID = "0";
     std::string itemConditionDesc;
 
-    /// Three numbers from `startIndex` on; zero when there are too few.
+    /// Splits `text` at `separator` and returns three of its numbers, beginning with index `startIndex`.
+    /// Returns a zero vector if there are too few.
     static engine::Vector3 String2Vector3(const std::string& text, const std::string& separator,
                                           size_t startIndex);
-    /// The lowest float for the empty text, 0 for what is no number.
+    /// Parses a number. Returns the lowest float if `text` is empty, and 0 if it isn't a number.
     static float GetFloat(const std::string& text);
 
 private:
@@ -164,14 +170,14 @@ BOOST_DESCRIBE_STRUCT(PropEquipmentConfig, (),
                       (EquipType, MutexField, GenderDesc, AvatarId, EquipModel1, EquipModel2, EquipModel3,
                        EquipModel4, EquipModel5, EquipModel6))
 
-/// A picture that a user had made.
+/// An item that is a picture, made for its owner.
 class PropAmbraImage final : public BackpackItemsDetailsConfig {
 public:
-    /// Of the entry in a backpack; the empty text when it has no picture.
+    /// Returns the URL of a backpack item's picture, or an empty string if it has none.
     static std::string GetImageUrl(const PackItemZData& item);
 };
 
-// Kinds without data of their own.
+// Types of items that have no additional data.
 class PropMaterialConfig final : public BackpackItemsDetailsConfig {};
 class PropTicketConfig final : public BackpackItemsDetailsConfig {};
 class PropScoreConfig final : public BackpackItemsDetailsConfig {};

@@ -18,7 +18,8 @@ struct FurnitureSCTypeDetail : Protocol::ZData {
     std::string FurnitureSCTypeName;
 };
 
-/// Names by id. The text is an object of `{"name": ...}` by id; GetValue(id) gives the detail row.
+/// A table of names by id. ParseJson() reads a JSON object like {"1": {"name": "..."}}. GetValue(id) returns
+/// the `Detail` with the name.
 template <typename Table, typename Detail, std::string Detail::*Name>
 class NameTable : public Protocol::ZData {
 public:
@@ -44,7 +45,7 @@ struct PropLocalModelConfig {
 };
 BOOST_DESCRIBE_STRUCT(PropLocalModelConfig, (), (Prefab, ModelDesc))
 
-/// The models of items that the client ships. The text is an object of models by id.
+/// Models of items that are shipped with the client. ParseJson() reads a JSON object with item ids as keys.
 class PropLocalModelZData final : public Protocol::ZData {
 public:
     engine::OrderedMap<std::string, std::shared_ptr<PropLocalModelConfig>> PropLocalModelDict;

@@ -18,9 +18,10 @@ using engine::JsonData;
 
 namespace {
 
-/// An error leaves the collectible as far as it was read.
+/// Calls `read`, which copies JSON values to the members of a collectible. Logs exceptions; the members that
+/// were set before the error keep their new values.
 template <typename Read>
-void Reading(const char* mistake, Read read) {
+void TryRead(const char* mistake, Read read) {
     try {
         read();
     } catch (const std::exception& error) {
@@ -86,7 +87,7 @@ bool NftModels::HasModel() const {
 }
 
 void NftConfig::Parse(const JsonData& json) {
-    Reading("@NftConfig Parse  Error !", [&] {
+    TryRead("@NftConfig Parse  Error !", [&] {
         const JsonData* info = NftFacts::Read(json);
         if (!info) return;
         Desc = info->GetValue("desc", "");
@@ -99,7 +100,7 @@ std::tm NftConfig::ConvertLongToDateTime(int64_t milliseconds) {
 }
 
 void PropNftConfig::SetScaleData(const std::string&, const JsonData& layer) {
-    Reading("@NftConfig Parse  Error !", [&] {
+    TryRead("@NftConfig Parse  Error !", [&] {
         const JsonData* info = NftFacts::Read(layer);
         if (!info) return;
         ItemIconBig = ItemIconSmall = ImgUrl;
@@ -109,7 +110,7 @@ void PropNftConfig::SetScaleData(const std::string&, const JsonData& layer) {
 }
 
 void PropNFTConfig::SetScaleData(const std::string&, const JsonData& layer) {
-    Reading("@PropNFTConfig SetData Error !", [&] {
+    TryRead("@PropNFTConfig SetData Error !", [&] {
         if (const JsonData* info = NftFacts::Read(layer)) Desc = info->GetValue("desc", "");
     });
 }
@@ -124,31 +125,32 @@ void NftConfigManager::DownloadConfig(const Callback& callback) {
     if (now - m_LastSyncTime < Pause || !downloadAllListEnd) return;
     m_LastSyncTime = now;
     downloadAllListEnd = false;
-    Ask(RestApi::Protocol::HttpProtocol::SHOP_ASSETS_URL(), 0, callback);
+    RequestPage(RestApi::Protocol::HttpProtocol::SHOP_ASSETS_URL(), 0, callback);
 }
 
-void NftConfigManager::Forget() {
-    m_asking.Stop();
+void NftConfigManager::Clear() {
+    m_request.Stop();
     ActionQueTemplate::Instance().ClearQueue();
     NftItems.Clear();
     downloadAllListEnd = true;
     m_LastSyncTime = -999;
 }
 
-void NftConfigManager::Ask(const std::string& url, int32_t page, const Callback& callback) {
+void NftConfigManager::RequestPage(const std::string& url, int32_t page, const Callback& callback) {
     const auto taken = [=, this](int64_t, const engine::HttpHeaders&, const std::string& text) {
-        TakePage(text, page, callback);
+        HandlePage(text, page, callback);
     };
     const auto failed = [this](int64_t, const std::string& error) {
         downloadAllListEnd = true;
         LoggerUtils::LogError("@NftConfig, Config Requet Error:" + error);
     };
-    m_asking = App::Instance()->StartTask(
+    m_request = App::Instance()->StartTask(
         RestApi::Protocol::RestApiManager::_http(url, "GET", "", {}, taken, failed, 0, true));
 }
 
-void NftConfigManager::TakePage(const std::string& text, int32_t page, const Callback& callback) {
-    // However this page goes, no later download may wait for it.
+void NftConfigManager::HandlePage(const std::string& text, int32_t page, const Callback& callback) {
+    // The download ends here, unless RequestNextPage() continues it. Set this before parsing `text`, which
+    // may throw: while this is false, DownloadConfig() does nothing.
     downloadAllListEnd = true;
     try {
         const JsonData answer = JsonData::Parse(text);
@@ -156,8 +158,8 @@ void NftConfigManager::TakePage(const std::string& text, int32_t page, const Cal
             answer.GetValue("message", "") == "success" ? answer.GetValue("data") : nullptr;
         const JsonData* list = data ? data->GetValue("list") : nullptr;
         if (const JsonData* items = list ? list->GetValue("data") : nullptr) {
-            AskForNext(*list, page, callback);
-            TakeItems(*items);
+            RequestNextPage(*list, page, callback);
+            AddItems(*items);
             engine::MessageBus::Get().Post(engine::EnumName(NFTMsg::NFTMsg_DownloadSuccess));
         }
         if (callback) callback(NftItems);
@@ -166,17 +168,18 @@ void NftConfigManager::TakePage(const std::string& text, int32_t page, const Cal
     }
 }
 
-void NftConfigManager::AskForNext(const JsonData& list, int32_t page, const Callback& callback) {
+void NftConfigManager::RequestNextPage(const JsonData& list, int32_t page, const Callback& callback) {
     const int32_t current = list.GetValue("current_page", 0);
-    // A shop that always sends the same page would be asked for ever.
+    // Stop if the page number doesn't increase: if the server always sent the same page, the requests would
+    // never end.
     if (current >= list.GetValue("last_page", 0) || current <= page) return;
     const std::string url =
         RestApi::Protocol::HttpProtocol::SHOP_ASSETS_PAGE_URL() + "?page=" + engine::ToText(current + 1);
     downloadAllListEnd = false;
-    ActionQueTemplate::Instance().Enqueue([=, this] { Ask(url, current, callback); });
+    ActionQueTemplate::Instance().Enqueue([=, this] { RequestPage(url, current, callback); });
 }
 
-void NftConfigManager::TakeItems(const JsonData& items) {
+void NftConfigManager::AddItems(const JsonData& items) {
     for (const JsonData& json : items.Elements()) {
         if (json.IsNone()) continue;
         const auto item = std::make_shared<NftConfig>();

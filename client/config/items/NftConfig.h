@@ -14,29 +14,29 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
 
-// Digital collectibles come from the product's shop. The same keys stand in the shop's list and in item
-// objects, so one set of members serves the classes below.
+// Digital collectibles from the product's shop. The shop's list and the data of backpack items describe them
+// with the same JSON keys, so the classes below share base classes.
 
 struct NftFacts {
     std::string Publisher, Name, Creator;
-    /// In seconds since 1970.
+    /// Time of publication, in seconds since 1970.
     int64_t PublishTime = 0;
     std::string NftHash, TradeHash, NftLink, AssetId, GrantId, ImgUrl, GoodsId;
     std::string TradeAmount, TradeDate;
 
 protected:
-    /// What stands beside "scale_info" is read in any case; the rest stays when that is absent, which the
-    /// result tells.
+    /// Reads the members from `json` and from the JSON object "scale_info" in it, and returns "scale_info".
+    /// If that's absent, returns null and leaves the members that come from it unchanged.
     const engine::JsonData* Read(const engine::JsonData& json);
 };
 
 struct NftModels {
     std::string pictureUrl;
     std::string androidModelUrl, iosModelUrl, windowsModelUrl, vrModelUrl, highModelUrl, lowModelUrl;
-    // Nobody sends these yet.
+    // Always empty: the servers don't send these yet.
     std::string macModelUrl, webModelUrl;
 
-    /// For the platform that this client runs on.
+    /// Returns the URL of the model for the client's platform. Empty if there is none.
     const std::string& PlatformModelUrl() const;
     bool HasModel() const;
 
@@ -44,32 +44,33 @@ protected:
     void Read(const engine::JsonData& scaleInfo);
 };
 
-/// A collectible of the user.
+/// A digital collectible that the user owns.
 class NftConfig : public NftFacts, public NftModels {
 public:
     std::string Desc;
 
     void Parse(const engine::JsonData& json);
-    /// Milliseconds since 1970 in UTC as this device's date and time.
+    /// Converts milliseconds since 1970 (UTC) to the device's local date and time.
     static std::tm ConvertLongToDateTime(int64_t milliseconds);
 };
 
-/// A collectible as an item.
+/// The item data of a digital collectible.
 class PropNftConfig final : public BackpackItemsDetailsConfig, public NftFacts, public NftModels {
 public:
     void SetScaleData(const std::string& staticId, const engine::JsonData& layer) override;
 };
 
-/// The same without picture and models. No table makes one.
+/// The item data of a digital collectible, without the picture and models that PropNftConfig has. Tables
+/// create a PropNftConfig instead.
 class PropNFTConfig final : public BackpackItemsDetailsConfig, public NftFacts {
 public:
     void SetScaleData(const std::string& staticId, const engine::JsonData& layer) override;
 };
 
-/// The topic of this name follows each page that has arrived.
+/// Message bus topic that is posted after each downloaded page of collectibles.
 BOOST_DEFINE_ENUM_CLASS(NFTMsg, NFTMsg_DownloadSuccess)
 
-/// The user's collectibles, as far as they were asked for. None leaves before the user does.
+/// The user's digital collectibles that have been downloaded so far. They stay here until the user signs out.
 class NftConfigManager : public VR::Singleton<NftConfigManager> {
 public:
     using Map = engine::OrderedMap<std::string, std::shared_ptr<NftConfig>>;
@@ -77,26 +78,29 @@ public:
 
     NftConfigManager();
 
-    /// By grant id.
+    /// Collectibles by `GrantId`.
     Map NftItems;
 
-    /// Asks the shop for the whole list, whose pages come one after the other; the callback hears of each.
-    /// Does nothing while a list is on its way or when the last one was asked for less than 5 seconds ago.
+    /// Downloads the whole list from the shop, page by page, and calls `callback` after each page. Does
+    /// nothing while a download is running, or if the last one was started less than 5 seconds ago.
     void DownloadConfig(const Callback& callback = nullptr);
-    /// Also what is on its way: whoever signs in next has others.
-    void Forget();
+    /// Removes all collectibles and cancels a running download. Call this when the user signs out, since the
+    /// next user has other collectibles.
+    void Clear();
 
 private:
-    /// `page` is 0 for the beginning of the list.
-    void Ask(const std::string& url, int32_t page, const Callback& callback);
-    void TakePage(const std::string& text, int32_t page, const Callback& callback);
-    void AskForNext(const engine::JsonData& list, int32_t page, const Callback& callback);
-    void TakeItems(const engine::JsonData& items);
+    /// Requests the page of the shop's list that is at `url`. `page`: number of the page before it, or 0 for
+    /// the first request.
+    void RequestPage(const std::string& url, int32_t page, const Callback& callback);
+    void HandlePage(const std::string& text, int32_t page, const Callback& callback);
+    void RequestNextPage(const engine::JsonData& list, int32_t page, const Callback& callback);
+    void AddItems(const engine::JsonData& items);
 
     bool downloadAllListEnd = true;
-    /// The page that is on its way; the next one may wait for its turn.
-    engine::TaskHandle m_asking;
-    /// In seconds of game time.
+    /// The running request for a page of collectibles. Requests for further pages first wait in the queue of
+    /// ActionQueTemplate.
+    engine::TaskHandle m_request;
+    /// Game time at which the last download was started, in seconds.
     double m_LastSyncTime;
 };
 

@@ -9,10 +9,11 @@ namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
 
 using ItemStatus = World::Protocol::Defines::ItemStatus;
 
-/// An entry of the own backpack with what the tables know of it.
+/// An item in the user's backpack, with its data from the tables.
 class PackItemZData final : public Protocol::ZData {
 public:
-    /// Copies the world's record. For a collectible it also has the user's list of those brought up to date.
+    /// Copies the values of `item`, a record from the world server. If the item is a digital collectible and
+    /// `NFTCfg` is null, also starts updating the user's list of collectibles.
     void Init(const World::Protocol::Defines::PackItem& item);
 
     uint64_t nStaticId = 0, nId = 0, nNum = 0, nPos = 0;
@@ -24,7 +25,7 @@ public:
     ItemStatus nItemStatus{};
     bool IsNFT = false;
 
-    // --- For session modules
+    // --- Fields that downloaded modules fill in
 
     std::shared_ptr<BackpackItemsDetailsConfig> cfg;
     bool bSelected = false;

@@ -1,7 +1,7 @@
 #include "client/config/tasks/ChangingTable.h"
 
+#include "client/backend/HttpStatus.h"
 #include "client/backend/IRestApiManager.h"
-#include "client/backend/Refusal.h"
 #include "client/config/Rows.h"
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
@@ -23,25 +23,26 @@ constexpr double PollWait = 60;
 
 uint64_t IdOf(const JsonData& row) { return static_cast<uint64_t>(row.GetValue("id", int64_t{0})); }
 
-/// None for an address from which nothing would be taken.
-std::shared_ptr<engine::HttpRequest> Get(const std::string& url) {
+/// Starts downloading a file. Returns null if `url` is invalid or isn't secure.
+std::shared_ptr<engine::HttpRequest> StartDownload(const std::string& url) {
     const auto address = engine::Url::Parse(url);
     if (!address || !address->IsSecure()) return nullptr;
-    // One that never answers would hold up all later files.
+    // Without a timeout, a request that gets no response would block all later files.
     return engine::HttpRequest::Send({.url = url, .timeout = std::chrono::seconds(30), .secureOnly = true});
 }
 
-/// What isn't there, or is no address, won't be there a minute later.
-bool MayComeLater(const std::shared_ptr<engine::HttpRequest>& request) {
+/// Returns true if the download has failed, but a retry may succeed. Returns false for invalid URLs and
+/// refused requests.
+bool CanRetry(const std::shared_ptr<engine::HttpRequest>& request) {
     return request && !request->Answer().Succeeded() &&
-           !RestApi::Protocol::IsRefusal(request->Answer().status);
+           !RestApi::Protocol::IsPermanentError(request->Answer().status);
 }
 
 }  // namespace
 
 void ChangingTable::ParseJson(const std::string& jsonStr) {
     ForEachRow<ChangingTable>(JsonData::Parse(jsonStr),
-                              [this](const JsonData& row) { TakeRow(IdOf(row), row); });
+                              [this](const JsonData& row) { SetRow(IdOf(row), row); });
     polling = std::make_shared<PollingNetConfig>(*this, PollWait);
     polling->StartPolling();
 }
@@ -50,14 +51,14 @@ void ChangingTable::MergeNetTask(const std::vector<std::string>& urls, int32_t r
     targetVersion = recordId;
     Files files;
     for (size_t i = urls.size(); i-- > 0;) files.list.push_back({urls[i], ++m_lastNumber});
-    Fetch(std::move(files));
+    QueueDownload(std::move(files));
 }
 
 void ChangingTable::RetryFailed() {
-    if (!m_failed.empty()) Fetch({std::exchange(m_failed, {}), true});
+    if (!m_failed.empty()) QueueDownload({std::exchange(m_failed, {}), true});
 }
 
-void ChangingTable::Fetch(Files files) {
+void ChangingTable::QueueDownload(Files files) {
     m_waiting.push_back(std::move(files));
     if (!m_download.Running()) m_download = App::Instance()->StartTask(Download(shared_from_this()));
 }
@@ -66,34 +67,34 @@ engine::Task<> ChangingTable::Download(std::shared_ptr<ChangingTable> self) {
     while (!self->m_waiting.empty()) {
         const Files files = std::move(self->m_waiting.front());
         self->m_waiting.erase(self->m_waiting.begin());
-        bool changed = !files.again;
+        bool changed = !files.isRetry;
         for (const File& file : files.list) {
-            const auto request = Get(file.url);
+            const auto request = StartDownload(file.url);
             if (request) co_await request;
             try {
                 if (!request || !request->Answer().Succeeded()) throw std::runtime_error("no answer");
-                self->TakeFile(file, request->Answer().body);
+                self->MergeFile(file, request->Answer().body);
                 changed = true;
             } catch (const std::exception&) {
                 LoggerUtils::LogError(self->m_kind.badFile.text, self->m_kind.badFile.tag);
-                if (MayComeLater(request)) self->m_failed.push_back(file);
+                if (CanRetry(request)) self->m_failed.push_back(file);
             }
         }
         if (changed) engine::MessageBus::Get().Post(self->m_kind.topic);
     }
 }
 
-void ChangingTable::TakeFile(const File& file, const std::string& body) {
+void ChangingTable::MergeFile(const File& file, const std::string& body) {
     ForEachRow<ChangingTable>(JsonData::Parse(body).At("items"), [&](const JsonData& row) {
         uint64_t& source = m_sources[IdOf(row)];
         if (source > file.number) return;
         source = file.number;
         OnDownloaded(row);
-        TakeRow(IdOf(row), row);
+        SetRow(IdOf(row), row);
     });
 }
 
-// --- What has changed
+// --- Polling for changes
 
 PollingNetConfig::PollingNetConfig(ChangingTable& table, double wait)
     : m_table(table.weak_from_this()), m_wait(wait), m_LastSyncTime(engine::Now() - 999) {}
@@ -106,7 +107,7 @@ engine::Task<> PollingNetConfig::Poll(std::weak_ptr<PollingNetConfig> self, doub
         const auto table = poller ? poller->m_table.lock() : nullptr;
         if (!table) return false;
         table->RetryFailed();
-        poller->Ask();
+        poller->RequestChanges();
         return true;
     };
     while (ask()) co_await engine::Seconds(wait);
@@ -117,15 +118,15 @@ void PollingNetConfig::SyncConfig() {
     const double now = engine::Now();
     if (now - m_LastSyncTime < Pause) return;
     m_LastSyncTime = now;
-    Ask();
+    RequestChanges();
 }
 
-void PollingNetConfig::Ask() const {
+void PollingNetConfig::RequestChanges() const {
     const auto table = m_table.lock();
     if (!table) return;
     const ChangingTable::Kind& kind = table->m_kind;
     const auto taken = [table = m_table](int64_t, const engine::HttpHeaders&, const std::string& text) {
-        if (const auto alive = table.lock()) TakeAnswer(*alive, text);
+        if (const auto alive = table.lock()) HandleResponse(*alive, text);
     };
     const auto failed = [&kind](int64_t, const std::string& error) {
         LoggerUtils::Log(kind.noAnswer.text + error, kind.noAnswer.tag, LoggerUtils::red);
@@ -134,7 +135,7 @@ void PollingNetConfig::Ask() const {
     App::Instance()->StartTask(RestApiManager::_http(url, "GET", "", {}, taken, failed, 0, true));
 }
 
-void PollingNetConfig::TakeAnswer(ChangingTable& table, const std::string& text) {
+void PollingNetConfig::HandleResponse(ChangingTable& table, const std::string& text) {
     const ChangingTable::Kind& kind = table.m_kind;
     try {
         const JsonData answer = JsonData::Parse(text);
@@ -143,8 +144,9 @@ void PollingNetConfig::TakeAnswer(ChangingTable& table, const std::string& text)
         if (!list) return;
         std::vector<std::string> urls;
         for (const JsonData& change : list->Elements()) urls.push_back(change.GetValue(kind.urlKey, ""));
-        // Without a number the same changes come again, which is better than all from the beginning. A lower
-        // one is an answer that a later one has overtaken.
+        // If the response has no record id, keep the old one. Then the next response repeats only these
+        // changes, not all changes since the beginning. If the id is lower than the old one, ignore the
+        // response: the response to a later request has arrived first.
         const int32_t record = data->GetValue("max_record_id", table.targetVersion);
         if (!urls.empty() && record >= table.targetVersion) table.MergeNetTask(urls, record);
     } catch (const std::exception& error) {

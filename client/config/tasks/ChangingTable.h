@@ -13,40 +13,43 @@ namespace Telvo::Zuzi::QEL::Config::Define::Task {
 
 class PollingNetConfig;
 
-/// A table whose rows the servers change while the client runs. Each change is a file with whole rows, which
-/// replace those of the same ids; none is ever removed.
+/// A table whose rows the servers can change while the client runs. Each change is a file of complete rows,
+/// which replace the rows with the same ids. Rows are never removed.
 ///
-/// Made with std::make_shared. Reading its text starts the poller, which lives as long as the table.
+/// Create tables with std::make_shared. ParseJson() starts polling for changes, which ends when the table is
+/// destroyed.
 class ChangingTable : public Protocol::ZData, public std::enable_shared_from_this<ChangingTable> {
 public:
-    /// How one kind of table is asked for and speaks.
+    /// Settings of one kind of table, such as tasks or activities: the request for changes, the topic and the
+    /// log lines.
     struct Kind {
         struct Line {
             const char *text, *tag;
         };
-        /// Of the question what has changed.
+        /// Returns the URL of the request that asks for changes.
         std::string (*address)();
-        /// Where an answer names a file.
+        /// JSON key under which the response has the URL of each file of changes.
         const char* urlKey;
-        /// Posted without payload when changes are in the table.
+        /// Message bus topic that is posted, without payload, after changes have been processed.
         std::string topic;
         Line badAnswer, noAnswer, badFile;
     };
 
-    /// The last change that was asked for.
+    /// Record id of the last change that the server has reported. The next poll asks only for later changes.
     int32_t targetVersion = 0;
     std::shared_ptr<PollingNetConfig> polling;
 
     void ParseJson(const std::string& jsonStr) override;
-    /// Fetches the files from the last to the first, after those that are still on their way. One that fails
-    /// is fetched again with the next poll, unless it has gone.
+    /// Downloads the files in `urls` and merges their rows into the table. Begins with the last file, which
+    /// is the oldest. Waits until the files of earlier calls have been downloaded. If a download fails, the
+    /// next poll repeats it, unless the server has refused the request.
     void MergeNetTask(const std::vector<std::string>& urls, int32_t recordId);
 
 protected:
-    /// `kind` lives as long as the table.
+    /// `kind` must live as long as the table.
     explicit ChangingTable(const Kind& kind) : m_kind(kind) {}
 
-    virtual void TakeRow(uint64_t id, const engine::JsonData& row) = 0;
+    virtual void SetRow(uint64_t id, const engine::JsonData& row) = 0;
     virtual void OnDownloaded(const engine::JsonData& /*row*/) {}
 
 private:
@@ -59,42 +62,45 @@ private:
     };
     struct Files {
         std::vector<File> list;
-        bool again = false;
+        bool isRetry = false;
     };
 
     void RetryFailed();
-    void Fetch(Files files);
+    void QueueDownload(Files files);
     static engine::Task<> Download(std::shared_ptr<ChangingTable> self);
-    void TakeFile(const File& file, const std::string& body);
+    void MergeFile(const File& file, const std::string& body);
 
     const Kind& m_kind;
     std::vector<Files> m_waiting;
     std::vector<File> m_failed;
     engine::TaskHandle m_download;
     uint64_t m_lastNumber = 0;
-    /// From which file a row came, so that an old one that arrives late can't win.
+    /// The number of the file that each row came from, by row id. Prevents an older file that arrives late
+    /// from replacing newer rows.
     std::unordered_map<uint64_t, uint64_t> m_sources;
 };
 
-/// Asks the business servers which rows of its table have changed.
+/// Polls the back end for rows of a table that have changed.
 class PollingNetConfig : public std::enable_shared_from_this<PollingNetConfig> {
 public:
-    /// `wait` in seconds between two questions.
+    /// `wait`: seconds between two requests.
     PollingNetConfig(ChangingTable& table, double wait);
 
-    /// At once, and then for as long as this object lives.
+    /// Requests the latest changes to the table now, and then at regular intervals until this object is
+    /// destroyed.
     void StartPolling();
-    /// Asks beside the usual times, unless that was done within the last 20 seconds.
+    /// Requests the latest changes to the table now, in addition to the regular requests. Does nothing if the
+    /// previous SyncConfig() request was sent less than 20 seconds ago.
     void SyncConfig();
 
 private:
     static engine::Task<> Poll(std::weak_ptr<PollingNetConfig> self, double wait);
-    void Ask() const;
-    static void TakeAnswer(ChangingTable& table, const std::string& text);
+    void RequestChanges() const;
+    static void HandleResponse(ChangingTable& table, const std::string& text);
 
     std::weak_ptr<ChangingTable> m_table;
     double m_wait;
-    /// Of the last question by SyncConfig().
+    /// Game time of the last request by SyncConfig(), in seconds.
     double m_LastSyncTime;
 };
 

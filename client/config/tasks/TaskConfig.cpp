@@ -11,7 +11,7 @@ using RestApi::Protocol::HttpProtocol;
 
 namespace {
 
-const ChangingTable::Kind& Tasks() {
+const ChangingTable::Kind& TaskTableKind() {
     static const ChangingTable::Kind kind = {
         .address = &HttpProtocol::TASK_CONFIG,
         .urlKey = "task_config_url",
@@ -22,7 +22,7 @@ const ChangingTable::Kind& Tasks() {
     return kind;
 }
 
-const ChangingTable::Kind& Activities() {
+const ChangingTable::Kind& ActivityTableKind() {
     static const ChangingTable::Kind kind = {
         .address = &HttpProtocol::ACTIVITY_CONFIG,
         .urlKey = "activity_config_url",
@@ -33,7 +33,7 @@ const ChangingTable::Kind& Activities() {
     return kind;
 }
 
-/// Rows by their own id; the last of several counts.
+/// Reads a list of rows into a map by id. If several rows have the same id, the last one counts.
 template <typename Table, typename Row>
 void ReadRows(const std::string& text, std::map<int32_t, std::shared_ptr<Row>>& rows) {
     ForEachRow<Table>(JsonData::Parse(text), [&](const JsonData& json) {
@@ -53,18 +53,18 @@ void TaskActivityData::SetData(TaskActivityData& destination, const TaskActivity
     destination = std::move(copy);
 }
 
-TaskConfig::TaskConfig() : ChangingTable(Tasks()) {}
+TaskConfig::TaskConfig() : ChangingTable(TaskTableKind()) {}
 
 std::shared_ptr<TaskData> TaskConfig::ParseTask(const JsonData& task) {
     const auto data = std::make_shared<TaskData>();
     ReadRow(task, *data);
-    ReadKey(task, "activity_id", data->activity_Id);
+    ReadField(task, "activity_id", data->activity_Id);
     data->need_accept = task.GetValue("need_accept", 0) == 1;
     data->auto_submit = task.GetValue("auto_submit", 0) == 1;
     return data;
 }
 
-TaskActivityConfig::TaskActivityConfig() : ChangingTable(Task::Activities()) {}
+TaskActivityConfig::TaskActivityConfig() : ChangingTable(Task::ActivityTableKind()) {}
 
 std::shared_ptr<TaskActivityData> TaskActivityConfig::ParseData(const JsonData& activity) {
     const auto data = std::make_shared<TaskActivityData>();

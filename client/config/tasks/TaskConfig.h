@@ -7,32 +7,33 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Task {
 
-/// What users can be asked to do. A list of tasks with the keys of TaskData.
+/// Tasks for players. ParseJson() reads a JSON array of objects with the keys of TaskData.
 class TaskConfig final : public ChangingTable {
 public:
     TaskConfig();
 
-    /// By id.
+    /// Tasks by id.
     std::map<uint64_t, std::shared_ptr<TaskData>> tasks;
 
     static std::shared_ptr<TaskData> ParseTask(const engine::JsonData& task);
 
 private:
-    void TakeRow(uint64_t id, const engine::JsonData& row) override { tasks[id] = ParseTask(row); }
+    void SetRow(uint64_t id, const engine::JsonData& row) override { tasks[id] = ParseTask(row); }
 };
 
-/// What happens in the world for a while. A list of activities with the keys of TaskActivityData.
+/// Activities: events that take place in the world for a limited time. ParseJson() reads a JSON array of
+/// objects with the keys of TaskActivityData.
 class TaskActivityConfig final : public ChangingTable {
 public:
     TaskActivityConfig();
 
-    /// By id.
+    /// Activities by id.
     std::map<uint64_t, std::shared_ptr<TaskActivityData>> Activities;
 
     static std::shared_ptr<TaskActivityData> ParseData(const engine::JsonData& activity);
 
 private:
-    void TakeRow(uint64_t id, const engine::JsonData& row) override { Activities[id] = ParseData(row); }
+    void SetRow(uint64_t id, const engine::JsonData& row) override { Activities[id] = ParseData(row); }
     void OnDownloaded(const engine::JsonData& row) override;
 };
 
@@ -42,7 +43,7 @@ struct TaskTypeDetail {
 };
 BOOST_DESCRIBE_STRUCT(TaskTypeDetail, (), (Id, Name))
 
-/// The names of the kinds of tasks.
+/// The names of the types of tasks.
 class TaskTypeConfig final : public Protocol::ZData {
 public:
     std::map<int32_t, std::shared_ptr<TaskTypeDetail>> TypeDic;

@@ -24,15 +24,15 @@ enum class TaskBtnState : int32_t {
     GETTASK = 5
 };
 
-// Topics of the message bus, by these names and without payload. The tables post the updates, session modules
-// the others.
+// The names of these values are message bus topics without payload. TaskConfig posts TASK_CFG_UPDATE,
+// TaskActivityConfig posts ACTIVITY_CFG_UPDATE, and downloaded modules post the others.
 BOOST_DEFINE_ENUM_CLASS(TaskMsg, TASK_COMPLETE, TASK_MODIFY, TASK_NAVI_START, TASK_NAVI_END, TASK_SERVER_MSG,
                         TASK_CFG_UPDATE, TASK_AREA_OK, TASK_DO_TASK)
 BOOST_DEFINE_ENUM_CLASS(ActivityMsg, ACTIVITY_SERVER_MSG, ACTIVITY_CFG_UPDATE)
 BOOST_DEFINE_ENUM_CLASS(TaskBtnMsg, Task_TabSelected)
 
-/// A task as its table describes it. Conditions, rewards and dialogues are texts that session modules
-/// understand.
+/// A task, as read from the table. Conditions, rewards and dialogues are texts that downloaded modules
+/// interpret.
 struct TaskData {
     uint64_t id = 0;
     uint64_t activity_Id = 0;
@@ -55,7 +55,7 @@ struct TaskData {
     std::string commit_action;
     int64_t priority = 0;
 
-    // --- For session modules. A row that changes begins anew with these.
+    // --- Fields that downloaded modules fill in. They are reset when the servers change the task
 
     std::string submit_npc_track;
     TaskStatus status{};
@@ -68,7 +68,8 @@ struct TaskData {
     bool isPosOk = false;
     int64_t update_time = 0;
 };
-// What stands in the text under the member's own name.
+// Members that are read from the JSON key with the same name. TaskConfig::ParseTask() also reads
+// `activity_Id`, `need_accept` and `auto_submit`.
 BOOST_DESCRIBE_STRUCT(TaskData, (),
                       (id, task_type, successor_task_id, aging_type, cold_down, daily_start_time,
                        daily_end_time, auto_accept, accept_condition, finish_condition, reward, task_name,
@@ -87,14 +88,14 @@ struct TaskActivityData {
     int64_t priority = 0;
     bool activity_pic_click = false;
 
-    // --- For session modules
+    // --- Fields that downloaded modules fill in
 
     bool isNew = false;
     std::string condition_des;
     std::map<uint32_t, bool> mapRewards;
     std::map<uint32_t, uint32_t> mapConditions;
 
-    /// Copies everything but `isNew` and the two maps.
+    /// Copies all members of `source` except `isNew`, `mapRewards` and `mapConditions`.
     static void SetData(TaskActivityData& destination, const TaskActivityData& source);
 };
 BOOST_DESCRIBE_STRUCT(TaskActivityData, (),

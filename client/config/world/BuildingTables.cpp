@@ -17,14 +17,14 @@ void DiZOFloorDataList::ParseJson(const std::string& jsonStr) {
     datas.clear();
     ForEachRow<DiZOFloorDataList>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
         const auto floor = std::make_shared<DiZOFloorData>();
-        ReadKey(json, "ShowName", floor->showName);
-        ReadKey(json, "FloorIndex", floor->floorIndex);
-        ReadKey(json, "SpaceID", floor->spaceID);
-        ReadKey(json, "TransType", floor->transType);
-        ReadKey(json, "TransName", floor->transName);
-        ReadKey(json, "Status", floor->status);
-        ReadKey(json, "ShowFloorIndexStr", floor->ShowFloorIndexStr);
-        ReadKey(json, "ShowNameColor", floor->ShowNameColor);
+        ReadField(json, "ShowName", floor->showName);
+        ReadField(json, "FloorIndex", floor->floorIndex);
+        ReadField(json, "SpaceID", floor->spaceID);
+        ReadField(json, "TransType", floor->transType);
+        ReadField(json, "TransName", floor->transName);
+        ReadField(json, "Status", floor->status);
+        ReadField(json, "ShowFloorIndexStr", floor->ShowFloorIndexStr);
+        ReadField(json, "ShowNameColor", floor->ShowNameColor);
         if (floor->spaceID == RooftopSpace) rooftopIndex = floor->floorIndex;
         datas.push_back(floor);
     });
@@ -39,7 +39,7 @@ using engine::JsonData;
 
 namespace {
 
-/// Calls `take` for each project of a server's answer.
+/// Calls `take` for each project in a server response.
 template <typename Table, typename Take>
 void ForEachProject(const std::string& text, Take&& take) {
     const JsonData answer = JsonData::Parse(text);
@@ -48,13 +48,13 @@ void ForEachProject(const std::string& text, Take&& take) {
 }
 
 void Read(const JsonData& json, std::string_view pictureKey, MansionItem& item) {
-    ReadKey(json, "project_name", item.project_name);
-    ReadKey(json, "position_order", item.floor);
-    ReadKey(json, pictureKey, item.background_png_url);
-    ReadKey(json, "project_id", item.project_id);
+    ReadField(json, "project_name", item.project_name);
+    ReadField(json, "position_order", item.floor);
+    ReadField(json, pictureKey, item.background_png_url);
+    ReadField(json, "project_id", item.project_id);
     const JsonData* rooms = json.GetValue("position_info");
     if (rooms && rooms->IsArray() && rooms->Count() > 0)
-        ReadKey(rooms->At(size_t{0}), "id", item.defaultSpaceId);
+        ReadField(rooms->At(size_t{0}), "id", item.defaultSpaceId);
 }
 
 }  // namespace

@@ -10,7 +10,7 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::DiZO {
 
-/// Topics of the lift.
+/// Message bus topics of the lift.
 BOOST_DEFINE_ENUM_CLASS(DiZOMsg, DiZO_TRANSFER, DiZO_CLOSE_PANEL, DiZO_OPEN_PANEL)
 
 /// A floor to which the lift goes.
@@ -25,7 +25,7 @@ struct DiZOFloorData {
 
 class DiZOFloorDataList final : public Protocol::ZData {
 public:
-    /// Of the floor that is the rooftop's space.
+    /// The `floorIndex` of the rooftop. ParseJson() sets it.
     static inline int64_t rooftopIndex = 0;
 
     std::vector<std::shared_ptr<DiZOFloorData>> datas;
@@ -37,7 +37,8 @@ public:
 
 namespace Telvo::Zuzi::QEL::Config::Define::ISV {
 
-/// Topics of the panels that list a building's projects.
+/// Message bus topics of the panels that list the projects with rooms in a building. A project is, for
+/// example, a gallery.
 BOOST_DEFINE_ENUM_CLASS(IsvMsg, ISV_CLICK_FLOOR, ISV_CLICK_ITEM, ISV_CLICK_ITEM_VR, ISV_CLICK_BUUUTON_VR)
 
 struct IsvFloorData {
@@ -45,25 +46,25 @@ struct IsvFloorData {
     int32_t index;
 };
 
-/// A project that has rooms in a building.
+/// A project, such as a gallery, that has rooms in a building. Each room is a space.
 struct MansionItem : Protocol::ZData {
     std::string project_name;
     int32_t floor = 1;
     std::string background_png_url;
     int32_t project_id = 0;
-    /// Of its first room; empty without rooms.
+    /// Space id of the project's first room. Empty if it has no rooms.
     std::string defaultSpaceId;
 };
 
 struct IsvItemData final : MansionItem {
     int64_t spaceId = 0;
     float size = 0;
-    /// For session modules.
+    /// ParseJson() leaves this at 0. Downloaded modules set it.
     int32_t index = 0;
 };
 
-// Both are answers of the servers, {"code": 0, "data": [...]}. The rows stand in the table's own list, which
-// stays empty with any other code.
+// The next two tables read a server response like {"code": 0, "data": [...]}. Their rows are in the list of
+// the base class ZData, which stays empty if the code isn't 0.
 
 class MansionList final : public Protocol::ZData {
 public:
@@ -75,10 +76,11 @@ public:
     void ParseJson(const std::string& jsonStr) override;
 };
 
-/// What the panels log.
+/// Log functions for the panels that list the projects with rooms in a building.
 class ISVDebug {
 public:
-    /// Who says it, for the line's beginning; nobody by default.
+    /// Where a log line comes from. Callers pass any object, and the line begins with the name of its type.
+    /// The default is an empty name.
     struct Origin {
         Origin() = default;
         template <typename T>
@@ -88,10 +90,11 @@ public:
     };
 
     static inline bool allowDebug = true;
-    /// Takes the place of every line's own level unless it's 0. Level 1 writes nothing, 2 warnings, 3 errors.
+    /// If this isn't 0, all lines have this level instead of their own. Lines of level 1 aren't written, 2 is
+    /// for warnings, 3 for errors.
     static inline int32_t forceLevel = 0;
 
-    // The colour is six hexadecimal digits, or none.
+    // `colour`: six hexadecimal digits, or empty for no colour.
 
     static void Log(const std::string& message, const std::string& colour = "", const Origin& origin = {}) {
         PrintLog(message, 1, colour, origin);

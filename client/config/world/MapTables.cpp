@@ -4,7 +4,7 @@
 
 #include "client/config/IConfigManager.h"
 #include "client/config/Rows.h"
-#include "client/config/Strict.h"
+#include "client/config/StrictReaders.h"
 
 namespace Telvo::Zuzi::QEL::Config::Define::NavMap {
 
@@ -13,31 +13,33 @@ using engine::ReplaceAll;
 
 namespace {
 
-/// What editors of the table write into one line.
+/// Converts a text from the table, which has each text in a single line. Removes all space characters, and
+/// replaces "\u00A0" and "\n" by the characters that they stand for.
 std::string Clean(const std::string& text) {
     return ReplaceAll(ReplaceAll(ReplaceAll(text, " ", ""), "\\u00A0", "\u00A0"), "\\n", "\n");
 }
 
-/// As many levels as the map has; the others stay.
+/// Reads at most one number for each level that the map has. Leaves the other elements of `levels` unchanged.
 void ReadLevels(const std::string& text, std::array<int32_t, 5>& levels) {
     const std::vector<std::string> pieces = engine::Split(text, ",");
     const size_t known = 2 * static_cast<size_t>(std::max(SpaceData::maxLevel, 0)) + 1;
     const size_t count = std::min({pieces.size(), known, levels.size()});
-    for (size_t i = 0; i < count; ++i) levels[i] = NumberOf<int32_t>(pieces[i]);
+    for (size_t i = 0; i < count; ++i) levels[i] = ParseNumber<int32_t>(pieces[i]);
 }
 
 std::shared_ptr<AreaData> ReadArea(const JsonData& json) {
     const auto area = std::make_shared<AreaData>();
-    ReadKey(json, "area_id", area->areaId);
-    ReadKey(json, "trans_copy_id", area->transCopyId);
+    ReadField(json, "area_id", area->areaId);
+    ReadField(json, "trans_copy_id", area->transCopyId);
     area->name = Clean(json.GetValue("name", ""));
     area->desc = Clean(json.GetValue("desc", ""));
-    ReadKey(json, "img", area->imageUrl);
-    area->position = PlaceOf(json.At("position"));
-    area->position_nav = PlaceOf(json.At("position_Navi"));
+    ReadField(json, "img", area->imageUrl);
+    area->position = ReadVector(json.At("position"));
+    area->position_nav = ReadVector(json.At("position_Navi"));
     if (const JsonData* between = json.GetValue("position_Navi_Mid"); between && between->IsArray()) {
         area->position_nav_mid.emplace();
-        for (const JsonData& place : between->Elements()) area->position_nav_mid->push_back(PlaceOf(place));
+        for (const JsonData& place : between->Elements())
+            area->position_nav_mid->push_back(ReadVector(place));
     }
     ReadLevels(json.GetValue("layerLevel", ""), area->layerLevel);
     return area;
@@ -48,15 +50,15 @@ std::shared_ptr<AreaData> ReadArea(const JsonData& json) {
 void MapData::ParseJson(const std::string& jsonStr) {
     ForEachRow<MapData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
         const auto space = std::make_shared<SpaceData>();
-        ReadKey(json, "space_id", space->spaceId);
+        ReadField(json, "space_id", space->spaceId);
         if (space->spaceId == 0) space->spaceId = MainSpaceID;
-        ReadKey(json, "scene", space->scene);
-        ReadKey(json, "space_width", space->spaceWidth);
-        ReadKey(json, "space_height", space->spaceHeight);
-        ReadKey(json, "map", space->map);
-        ReadKey(json, "big_map", space->bigmap);
-        ReadKey(json, "big_size_map", space->bigsizemap);
-        space->spaceCenetr = PlaceOf(json.At("space_center"));
+        ReadField(json, "scene", space->scene);
+        ReadField(json, "space_width", space->spaceWidth);
+        ReadField(json, "space_height", space->spaceHeight);
+        ReadField(json, "map", space->map);
+        ReadField(json, "big_map", space->bigmap);
+        ReadField(json, "big_size_map", space->bigsizemap);
+        space->spaceCenetr = ReadVector(json.At("space_center"));
         for (const JsonData& area : ListAt(json, "areas")) space->areaDatas.push_back(ReadArea(area));
         spaceDatas[space->spaceId] = space;
     });
@@ -65,23 +67,23 @@ void MapData::ParseJson(const std::string& jsonStr) {
 void VehicleData::ParseJson(const std::string& jsonStr) {
     ForEachRow<VehicleData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
         const auto vehicle = std::make_shared<VehicleItem>();
-        ReadKey(json, "type", vehicle->vehicleId);
-        ReadKey(json, "id", vehicle->npcId);
-        ReadKey(json, "name", vehicle->vehicleName);
-        ReadKey(json, "type", vehicle->vehicleType);
-        ReadKey(json, "speed", vehicle->vehicleSpeed);
-        ReadKey(json, "size", vehicle->vehicleSize);
-        ReadKey(json, "model_res_path", vehicle->VehicleAreaID);
+        ReadField(json, "type", vehicle->vehicleId);
+        ReadField(json, "id", vehicle->npcId);
+        ReadField(json, "name", vehicle->vehicleName);
+        ReadField(json, "type", vehicle->vehicleType);
+        ReadField(json, "speed", vehicle->vehicleSpeed);
+        ReadField(json, "size", vehicle->vehicleSize);
+        ReadField(json, "model_res_path", vehicle->VehicleAreaID);
         NonPlayerDatas[json.GetValue("id", int64_t{0})] = vehicle;
     });
 }
 
 void PathItemData::Read(const JsonData& json) {
     id = TextAt(json, "id");
-    speed = NumberOf<float>(TextAt(json, "speed"));
-    loop = NumberOf<int32_t>(TextAt(json, "loop"));
+    speed = ParseNumber<float>(TextAt(json, "speed"));
+    loop = ParseNumber<int32_t>(TextAt(json, "loop"));
     const JsonData& places = json.At("nodes");
-    for (size_t i = 0; i < places.Count(); ++i) nodes.push_back(PlaceOf(places.At(std::to_string(i))));
+    for (size_t i = 0; i < places.Count(); ++i) nodes.push_back(ReadVector(places.At(std::to_string(i))));
 }
 
 template <typename Way>

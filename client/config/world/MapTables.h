@@ -22,35 +22,39 @@ namespace Telvo::Zuzi::QEL::Config::Define::NavMap {
 struct AreaData {
     uint64_t areaId = 0;
     int64_t transCopyId = 0;
-    /// Without spaces; "\u00A0" and "\n" in the text are a space that stays and a line break.
+    /// ParseJson() removes all space characters from these texts. In the table, "\u00A0" stands for a space
+    /// character that is kept, and "\n" for a line break.
     std::string name, desc;
     std::string imageUrl;
     engine::Vector3 position, position_nav;
     std::optional<std::vector<engine::Vector3>> position_nav_mid;
-    /// On which levels of the map it shows.
+    /// How to show the area on each level of the map. The code that shows the map defines what the numbers
+    /// mean.
     std::array<int32_t, 5> layerLevel{3, 3, 3, 3, 3};
 };
 
 struct SpaceData {
-    /// The map logic sets it.
+    /// The map has 2 * `maxLevel` + 1 levels. The code that shows the map must set `maxLevel` before MapData
+    /// reads its table.
     static inline int32_t maxLevel = 0;
 
     uint64_t spaceId = 0;
     std::string scene;
     float spaceWidth = 0, spaceHeight = 0;
-    /// Pictures of the map, from the small one in a corner to the one that fills the screen.
+    /// Pictures of the map in three sizes, from the small map in a corner to the one that fills the screen.
     std::string map, bigmap, bigsizemap;
     engine::Vector3 spaceCenetr;
     std::vector<std::shared_ptr<AreaData>> areaDatas;
 };
 
-/// The spaces with their places.
+/// The maps of all spaces, with the areas in them.
 class MapData final : public Protocol::ZData {
 public:
-    /// Of the space whose id the text gives as 0. The map logic sets it.
+    /// Id of the main space. The table's text has 0 in place of this id. The code that shows the map must set
+    /// this before the table is read.
     static inline uint64_t MainSpaceID = 0;
 
-    /// By space id.
+    /// Spaces by id.
     std::map<uint64_t, std::shared_ptr<SpaceData>> spaceDatas;
 
     void ParseJson(const std::string& jsonStr) override;
@@ -65,13 +69,13 @@ struct VehicleItem {
 
 class VehicleData final : public Protocol::ZData {
 public:
-    /// By the character's id.
+    /// Vehicles by `npcId`.
     std::map<int64_t, std::shared_ptr<VehicleItem>> NonPlayerDatas;
 
     void ParseJson(const std::string& jsonStr) override;
 };
 
-/// A way that a vehicle takes.
+/// A path that a vehicle follows.
 struct PathItemData : Protocol::ZData {
     std::string id;
     float speed = 0;
@@ -98,8 +102,8 @@ protected:
 };
 BOOST_DESCRIBE_STRUCT(TamsuPathItemData, (PathItemData), ())
 
-/// Ways by id. All tables of one kind share their rows, which stay when the tables are loaded anew; a row of
-/// the same id takes the old one's place.
+/// A table of paths by id. All tables with the same type of path share `datas`. Paths stay there when a table
+/// is loaded again; a new path replaces the one with the same id.
 template <typename Way>
 class PathTable : public Protocol::ZData {
 public:
@@ -118,13 +122,14 @@ extern template class PathTable<TamsuPathItemData>;
 
 class KerisPathData final : public PathTable<KerisPathItemData> {
 public:
-    /// None for an unknown id.
+    /// Returns null if the id is unknown.
     static std::shared_ptr<KerisPathItemData> GetPathData(const std::string& pathId) { return Find(pathId); }
 };
 
 class TamsuPathData final : public PathTable<TamsuPathItemData> {
 public:
-    /// Loads the table when there are no rows yet. None for an unknown id.
+    /// Returns the path `pathId`, or null if there is none. If no paths have been read yet, first gets the
+    /// table from `tables`, which loads it if necessary.
     static std::shared_ptr<TamsuPathItemData> GetPathData(Protocol::IConfigManager& tables,
                                                           const std::string& pathId);
 };

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "client/config/Rows.h"
-#include "client/config/Strict.h"
+#include "client/config/StrictReaders.h"
 
 namespace Telvo::Zuzi::QEL::Config::Define::Npc {
 
@@ -33,7 +33,7 @@ void NPCData::ParseJson(const std::string& jsonStr) {
     ForEachRow<NPCData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
         const auto npc = std::make_shared<NonPlayerData>();
         ReadRow(json, *npc);
-        npc->BubbleDialogID = NumbersOf<int32_t>(json.GetValue("BubbleDialogID", ""), "|");
+        npc->BubbleDialogID = ParseNumbers<int32_t>(json.GetValue("BubbleDialogID", ""), "|");
         npc->NpcScript = engine::Split(json.GetValue("NpcScript", ""), "|");
         for (const JsonData& station : ListAt(json, "AITree")) ReadRow(station, npc->AITree.emplace_back());
         NonPlayerDatas[json.GetValue("NpcID", 0)] = npc;
@@ -53,7 +53,7 @@ std::map<int64_t, int32_t> AssistStewardBaseItem::GetRewardData() const {
     for (const std::string& reward : engine::Split(rewards, ",")) {
         const std::vector<std::string> pieces = engine::Split(reward, "=");
         if (pieces.size() != 2) continue;
-        if (!counts.emplace(NumberOf<int64_t>(pieces[0]), NumberOf<int32_t>(pieces[1])).second)
+        if (!counts.emplace(ParseNumber<int64_t>(pieces[0]), ParseNumber<int32_t>(pieces[1])).second)
             throw engine::InvalidArgumentError("The rewards name an item twice: " + rewards);
     }
     return counts;

@@ -10,21 +10,21 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Npc {
 
-/// A station of a character's routine.
+/// A step in an NPC's routine: where the NPC goes, and what it does there.
 struct AITree {
     int32_t ID = 0, PositionX = 0, PositionY = 0, PositionZ = 0, Speed = 0;
     std::string Name, Parm, AnimName;
 };
 BOOST_DESCRIBE_STRUCT(AITree, (), (ID, PositionX, PositionY, PositionZ, Speed, Name, Parm, AnimName))
 
-/// Somebody whom nobody plays.
+/// A non-player character (NPC).
 struct NonPlayerData {
     int32_t NpcId = 0;
     std::string NpcName;
-    /// What they may say, in BubbleDialogData. At least one.
+    /// Ids of the NPC's lines in BubbleDialogData. At least one is required.
     std::vector<int32_t> BubbleDialogID;
     int32_t WalkSpeed = 0, RunSpeed = 0;
-    /// Of the name above the head.
+    /// Height above the NPC's position at which its name is shown.
     float BillBoardOffset = 0;
     int32_t NpcType = 0;
     std::string TypeParameter;
@@ -34,11 +34,11 @@ struct NonPlayerData {
 BOOST_DESCRIBE_STRUCT(NonPlayerData, (),
                       (NpcId, NpcName, WalkSpeed, RunSpeed, BillBoardOffset, NpcType, TypeParameter))
 
-/// The characters. A list of objects with the keys of NonPlayerData and, once more, the id as "NpcID";
-/// dialogs and scripts are joined by "|".
+/// The NPCs. ParseJson() reads a JSON array of objects with the keys of NonPlayerData and the key "NpcID",
+/// which repeats the id. Dialogs and scripts are lists separated by "|".
 class NPCData final : public Protocol::ZData {
 public:
-    /// By "NpcID".
+    /// NPCs by the id under "NpcID".
     std::map<int32_t, std::shared_ptr<NonPlayerData>> NonPlayerDatas;
 
     void ParseJson(const std::string& jsonStr) override;
@@ -50,7 +50,7 @@ struct NpcBubble {
 };
 BOOST_DESCRIBE_STRUCT(NpcBubble, (), (BubbleDialogID, Type, Offset, Text, Face, Audio))
 
-/// What characters say in speech bubbles.
+/// What NPCs say in speech bubbles.
 class BubbleDialogData final : public Protocol::ZData {
 public:
     std::map<int32_t, std::shared_ptr<NpcBubble>> NpcBubbles;
@@ -60,10 +60,11 @@ public:
 
 struct AssistStewardBaseItem {
     std::string Id;
-    /// "item id=count", joined by ",".
+    /// Item ids with counts, such as "1001=2,1002=5".
     std::string rewards;
 
-    /// Counts by item id. Throws for an item that stands there twice and for what is no number.
+    /// Returns the counts in `rewards` by item id. Throws if an item is listed twice, or if an id or count
+    /// isn't a number.
     std::map<int64_t, int32_t> GetRewardData() const;
 };
 struct AssistStewardEventItem : AssistStewardBaseItem {
@@ -76,7 +77,8 @@ struct AssistStewardLocationItem : AssistStewardBaseItem {
     std::string Name;
 };
 
-/// What the steward knows to do and to show. An object of the lists "event", "action" and "location".
+/// What the steward, an NPC, can do and show. ParseJson() reads a JSON object with the lists "event",
+/// "action" and "location".
 class NPCExplore final : public Protocol::ZData {
 public:
     template <typename Item>
@@ -88,7 +90,7 @@ public:
 
     void ParseJson(const std::string& jsonStr) override;
 
-    // None for an unknown id.
+    // These functions return null if the id is unknown.
 
     std::shared_ptr<AssistStewardEventItem> GetEventItem(const std::string& id) const;
     std::shared_ptr<AssistStewardActionItem> GetActionItem(const std::string& id) const;

@@ -1,7 +1,7 @@
 #include "client/config/world/SpeechTables.h"
 
 #include "client/config/Rows.h"
-#include "client/config/Strict.h"
+#include "client/config/StrictReaders.h"
 
 namespace Telvo::Zuzi::QEL::Config::Define::SpeechAssistant {
 
@@ -14,8 +14,8 @@ void IntentConf::ParseJson(const std::string& jsonStr) {
     if (!points) return;
     for (const JsonData& point : points->Elements()) {
         const JsonData& place = point.At(2);
-        const auto axis = [&place](size_t index) { return NumberOf<float>(place.At(index).AsText()); };
-        spaceNavWalkTos[NumberOf<uint64_t>(point.At(size_t{0}).AsText())][point.At(1).AsText()] = {
+        const auto axis = [&place](size_t index) { return ParseNumber<float>(place.At(index).AsText()); };
+        spaceNavWalkTos[ParseNumber<uint64_t>(point.At(size_t{0}).AsText())][point.At(1).AsText()] = {
             {axis(0), axis(1), axis(2)}};
     }
 }
@@ -35,10 +35,10 @@ void NolloTags::ParseJson(const std::string& jsonStr) {
     items.clear();
     ForEachRow<NolloTags>(JsonData::Parse(jsonStr), [](const JsonData& json) {
         const auto item = std::make_shared<NolloTagItem>();
-        ReadKey(json, "tag", item->tag);
-        ReadKey(json, "scene", item->scene);
+        ReadField(json, "tag", item->tag);
+        ReadField(json, "scene", item->scene);
         if (item->tag.empty() || item->scene.empty()) return;
-        ReadKey(json, "priority", item->priority);
+        ReadField(json, "priority", item->priority);
         const std::string shape = json.GetValue("shape", "");
         if (shape == "circle") item->shape = NolloTagShape::ShapeCircle;
         if (shape == "square") item->shape = NolloTagShape::ShapeSquare;
@@ -46,7 +46,7 @@ void NolloTags::ParseJson(const std::string& jsonStr) {
         if (center && item->shape != NolloTagShape::ShapeAll) {
             item->center = {center->GetValue("x", 0.0f), center->GetValue("y", 0.0f),
                             center->GetValue("z", 0.0f)};
-            ReadKey(json, "size", item->size);
+            ReadField(json, "size", item->size);
         }
         items.push_back(item);
     });

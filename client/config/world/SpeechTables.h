@@ -15,28 +15,29 @@ struct NavWalkTo {
     engine::Vector3 position;
 };
 
-/// Where the voice assistant can walk somebody to. An object whose "NavWalkTo" lists
-/// ["space id", "point's name", ["x", "y", "z"]].
+/// Points to which the voice assistant can lead the user. ParseJson() reads a JSON object whose "NavWalkTo"
+/// lists the points as ["space id", "name of the point", ["x", "y", "z"]].
 class IntentConf final : public Protocol::ZData {
 public:
-    /// By space id and the point's name.
+    /// The positions of the points, by space id and then by the point's name.
     std::map<uint64_t, std::map<std::string, NavWalkTo>> spaceNavWalkTos;
 
     void ParseJson(const std::string& jsonStr) override;
 
-    /// False and zero when the space has no such point.
+    /// Stores the position of the point `name` in `position`. If the space has no such point, returns false
+    /// and sets `position` to zero.
     bool TryGetNavWalkPosition(uint64_t spaceId, const std::string& name, engine::Vector3& position) const;
 };
 
 enum class NolloTagShape : int32_t { ShapeSquare = 0, ShapeCircle = 1, ShapeAll = 2 };
 
-/// What the voice assistant calls a part of a scene.
+/// A part of a scene, with the name that the voice assistant uses for it.
 struct NolloTagItem {
     std::string tag, scene;
     NolloTagShape shape = NolloTagShape::ShapeAll;
     engine::Vector3 center;
     float size = 0;
-    /// Of several, the highest counts.
+    /// If several tags apply to a place, the one with the highest priority counts.
     int32_t priority = 0;
 };
 

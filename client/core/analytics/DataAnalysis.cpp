@@ -11,7 +11,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 DataAnalysis::DataAnalysis() : _uuid(engine::ToHex(engine::RandomBytes(16))) {}
 
 DataAnalysis& DataAnalysis::Get() {
-    // Never destroyed, since others may still ask for it while the process ends.
+    // Never destroyed, because other code may still use it while the process exits.
     static DataAnalysis* const instance = new DataAnalysis;
     return *instance;
 }
@@ -19,9 +19,9 @@ DataAnalysis& DataAnalysis::Get() {
 engine::Task<> DataAnalysis::StartAnalysis(std::string tenantName) {
     if (isServiceStart()) co_return;
     co_await dataConfig.Request(dataCommon);
-    // Nobody shall miss the rest of the start for want of reports.
-    engine::Guarded("Usage reports", [&] { dataCommon.Init(tenantName, dataConfig); });
-    engine::Guarded("Usage reports", [&] { dataUploader.InitUploader(); });
+    // Only log errors here: the client has to start even if usage reports don't work.
+    engine::CatchAndLog("Usage reports", [&] { dataCommon.Init(tenantName, dataConfig); });
+    engine::CatchAndLog("Usage reports", [&] { dataUploader.InitUploader(); });
     StopAnalysis();
     thread = std::jthread([this](std::stop_token stop) { cacheWriter.Run(stop); });
     m_uploads = APPFramework::Utility::App::Instance()->StartTask(dataUploader.Run());
@@ -29,7 +29,7 @@ engine::Task<> DataAnalysis::StartAnalysis(std::string tenantName) {
 
 void DataAnalysis::StopAnalysis() {
     m_uploads.Stop();
-    cacheWriter.ContinueAll();
+    cacheWriter.ResumeWriting();
     thread = {};
 }
 

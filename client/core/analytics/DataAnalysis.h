@@ -11,37 +11,43 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Usage reports: who wants which, and their way to the collector.
+/// Records usage reports and sends them to the analytics server, which also tells the client which reports it
+/// wants.
 ///
-///     DataAnalysis::Get().Record("001001", "4", DataSource::LOGID_1094135);   // with the next upload
+///     DataAnalysis::Get().Record("001001", "4", DataSource::LOGID_1094135);   // sent with the next upload
 ///     DataAnalysis::Get().UploadImmediately(table, DataSource::LOGID_1094136);
 ///
-/// Records wait in files, one for each source, that a thread writes and the uploader sends every half hour or
-/// so. The fixed reports of the client are in Report.h. Main thread only.
+/// A thread writes the records to files, one for each DataSource. The files are uploaded about every half
+/// hour. Report.h has the reports that the client itself sends. Main thread only.
 class DataAnalysis {
 public:
     DataAnalysis();
     ~DataAnalysis() { StopAnalysis(); }
-    /// The client's one.
+    /// Returns the instance that the client uses.
     static DataAnalysis& Get();
 
-    /// Asks the collector what it wants, for 5 seconds at most, and begins. Nothing when it's running.
+    /// Asks the analytics server which reports it wants, with a timeout of 5 seconds. Then starts to record
+    /// and upload reports. Does nothing if recording has started already.
     engine::Task<> StartAnalysis(std::string tenantName);
     void StopAnalysis();
     bool isServiceStart() const { return thread.joinable(); }
 
-    /// Dropped while the source's switch is off. Numbers are kept as text, tables and arrays as they are.
+    /// Records a value for the next upload. Does nothing if the analytics server doesn't want reports about
+    /// `source`. Numbers are stored as text, tables and arrays unchanged.
     void Record(const std::string& key, const engine::JsonData& value, DataSource source);
     void Record(const engine::JsonData& value, DataSource source);
-    /// Whatever the switch says; on its way when the call returns, so that it leaves a paused client too.
+    /// Sends a report now, even if the analytics server doesn't want reports about `source`. The request has
+    /// started when this returns, so the report is sent even if the client is paused right afterwards.
     void UploadImmediately(const engine::JsonData& table, DataSource source);
-    /// The facts of the device, unless they were sent today.
+    /// Sends the daily report about the device, if this is the account's first login today.
     void UploadDailyData();
+    /// Returns whether this is the account's first login today. Always false if the analytics server doesn't
+    /// want the daily report.
     bool CheckFirstLogin() const;
 
-    /// Of this run: 32 hexadecimal digits.
+    /// Returns a random id of this run of the client: 32 hexadecimal digits.
     const std::string& UUID() const { return _uuid; }
-    /// Milliseconds since 1970 in UTC.
+    /// Returns the current time, in milliseconds since 1970 UTC.
     static int64_t currentTime();
 
     DataConfig dataConfig;
@@ -50,8 +56,10 @@ public:
     DataRecord dataRecord{dataCommon, cacheWriter};
     DataUploader dataUploader{dataConfig, dataCommon, cacheWriter, dataRecord};
 
-    // For session modules, which know when the account was last here.
-    /// In seconds or, with more than ten digits, in milliseconds.
+    // Downloaded modules that know when the account last logged in can set the next two. The client itself
+    // doesn't set them.
+    /// Time of the account's last login, counted from 1970: in seconds if it has ten digits, otherwise in
+    /// milliseconds.
     std::string last_login_time;
     bool is_first_login = false;
 

@@ -16,7 +16,7 @@ void DataCacheWriter::Write(DataPoint point) {
 
 std::deque<DataPoint>::iterator DataCacheWriter::FindWritable() {
     return std::ranges::find_if(caches,
-                                [this](const DataPoint& point) { return !m_closed.contains(point.source); });
+                                [this](const DataPoint& point) { return !m_paused.contains(point.source); });
 }
 
 void DataCacheWriter::Run(std::stop_token stop) {
@@ -25,8 +25,9 @@ void DataCacheWriter::Run(std::stop_token stop) {
         const auto next = FindWritable();
         const DataPoint point = std::move(*next);
         caches.erase(next);
-        engine::Guarded("Usage reports",
-                        [&] { engine::files::Append(GetCacheFilePath(point.source), point.value + "\n"); });
+        engine::CatchAndLog("Usage reports", [&] {
+            engine::files::Append(GetCacheFilePath(point.source), point.value + "\n");
+        });
         m_changed.wait_for(lock, stop, std::chrono::milliseconds(100), [] { return false; });
     }
 }
@@ -45,7 +46,7 @@ std::vector<std::string> DataCacheWriter::GetCacheData(DataSource source) {
 
 void DataCacheWriter::StopWriteCache(DataSource source) {
     std::lock_guard lock(m_lock);
-    m_closed.insert(source);
+    m_paused.insert(source);
 }
 
 void DataCacheWriter::DeleteLocalCache(DataSource source, const std::vector<std::string>& kept) {
@@ -54,13 +55,13 @@ void DataCacheWriter::DeleteLocalCache(DataSource source, const std::vector<std:
         engine::files::Remove(GetCacheFilePath(source));
     else
         engine::files::Write(GetCacheFilePath(source), engine::Join(kept, "\n") + "\n");
-    m_closed.erase(source);
+    m_paused.erase(source);
     m_changed.notify_all();
 }
 
-void DataCacheWriter::ContinueAll() {
+void DataCacheWriter::ResumeWriting() {
     std::lock_guard lock(m_lock);
-    m_closed.clear();
+    m_paused.clear();
     m_changed.notify_all();
 }
 

@@ -12,29 +12,33 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// One record on its way to its source's file.
+/// A record of a usage report that waits to be written to the file for its `source`.
 struct DataPoint {
     DataSource source{};
-    /// JSON on one line.
+    /// The record as one line of JSON.
     std::string value;
 };
 
-/// The files in which records wait for the next upload: one for each source, one line for each record. From
-/// any thread.
+/// Stores the records of usage reports in files until the next upload. Each DataSource has its own file, with
+/// one line per record. Thread-safe.
 class DataCacheWriter {
 public:
+    /// Queues a record. Run() then writes it to its file.
     void Write(DataPoint point);
-    /// Writes what comes, ten lines a second at most.
+    /// Writes the queued records to their files, at most ten per second. Blocks until `stop` is requested,
+    /// then writes the remaining records at once and returns.
     void Run(std::stop_token stop);
 
     static std::string GetCacheFilePath(DataSource source);
     static std::vector<std::string> GetCacheData(DataSource source);
-    /// From here on new records wait until DeleteLocalCache().
+    /// Keeps new records of this source in memory instead of writing them to its file, until
+    /// DeleteLocalCache() or ResumeWriting() is called.
     void StopWriteCache(DataSource source);
-    /// `kept`: the lines that stay after all.
+    /// Deletes the records in the source's file, except for the lines `kept`. Then resumes writing new
+    /// records of this source.
     void DeleteLocalCache(DataSource source, const std::vector<std::string>& kept = {});
-    /// Those whose upload was broken off.
-    void ContinueAll();
+    /// Ends the effect of StopWriteCache() for all sources. Call this after an upload was interrupted.
+    void ResumeWriting();
 
 private:
     std::deque<DataPoint>::iterator FindWritable();
@@ -42,7 +46,7 @@ private:
     std::mutex m_lock;
     std::condition_variable_any m_changed;
     std::deque<DataPoint> caches;
-    std::set<DataSource> m_closed;
+    std::set<DataSource> m_paused;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

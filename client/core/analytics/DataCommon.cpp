@@ -15,15 +15,15 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 using APPFramework::Native::DeviceInterface;
 using VR::TesseraManager;
 
-void DataCommon::Init(const std::string& tenantName, const DataConfig& wanted) {
+void DataCommon::Init(const std::string& tenantName, const DataConfig& config) {
     const engine::Device& facts = engine::Device::Get();
     const auto device = DeviceInterface::Instance();
     c_from = "1";
     tenant = "0";
     tenant_en_name = tenantName;
     app_from = "0";
-    imei1 = wanted.needIMEI ? device->GetIMEI1() : "";
-    imei2 = wanted.needIMEI ? device->GetIMEI2() : "";
+    imei1 = config.needIMEI ? device->GetIMEI1() : "";
+    imei2 = config.needIMEI ? device->GetIMEI2() : "";
     orbixid = facts.UniqueId();
     os = "3";
     wifi_type = engine::ToText(device->CheckNet());
@@ -32,14 +32,14 @@ void DataCommon::Init(const std::string& tenantName, const DataConfig& wanted) {
     model = facts.model;
     brand = anid = "";
     version = device->GetVersion();
-    appuuid = wanted.needAppUUID ? device->GetUUID() : "";
+    appuuid = config.needAppUUID ? device->GetUUID() : "";
     appname = "欧斯楚";
     appkey = Deployment::Read().analyticsKey;
     apptype = device->GetAppType();
     app_version = device->GetAppVersion();
     app_version_code = device->GetVersionCode();
     idfa = "";
-    oaid = wanted.needOAID ? device->GetOAID() : "";
+    oaid = config.needOAID ? device->GetOAID() : "";
     memory_size = engine::Format("{0}GB", (facts.memoryMegabytes + 1023) / 1024);
     app_name = "Ostrel";
 }
@@ -74,7 +74,7 @@ engine::Task<> DataCommon::GetClientIp() {
 }
 
 std::string DataCommon::passid() {
-    // Some reports leave only after the sign-out.
+    // Keep the id after the sign-out, since some reports are sent only then.
     if (const auto account = TesseraManager::Instance().GetLoginModel())
         m_passid = account->uid;
     else if (GlobalData::Instance().isAnonymousLogin)

@@ -12,12 +12,12 @@ using engine::JsonData;
 
 namespace {
 
-constexpr int32_t Minutes = 30, Records = 50, Pause = 10;
+constexpr int32_t DefaultMinutes = 30, DefaultRecords = 50, DefaultPause = 10;
 
 }  // namespace
 
 engine::Task<> DataConfig::Request(DataCommon& common) {
-    engine::Guarded("Usage reports", [&] { common.InitConfigSwitch(); });
+    engine::CatchAndLog("Usage reports", [&] { common.InitConfigSwitch(); });
     JsonData question;
     question["sdk_ver"] = common.Json(common.ostrel_sdk_version);
     question["app_ver"] = common.Json(common.app_version);
@@ -29,7 +29,8 @@ engine::Task<> DataConfig::Request(DataCommon& common) {
         if (!answer.Succeeded()) throw engine::JsonError(answer.error);
         OnRequestSuccess(answer.body);
     } catch (const std::exception& error) {
-        engine::LogInfo("All usage reports are on: {0}", error.what());
+        engine::LogInfo("Can't load the switches for usage reports, so all reports are on: {0}",
+                        error.what());
         SetDefaultData();
     }
 }
@@ -37,15 +38,15 @@ engine::Task<> DataConfig::Request(DataCommon& common) {
 void DataConfig::OnRequestSuccess(const std::string& text) {
     const JsonData answer = JsonData::Parse(text);
     if (engine::ParseInteger<int32_t>(answer.At("code").ToString()) != 0)
-        throw engine::JsonError("The collector refuses");
+        throw engine::JsonError("The analytics server refused the request");
     const JsonData& data = answer.At("data");
-    if (!data.IsObject()) throw engine::JsonError("The collector names no switches");
+    if (!data.IsObject()) throw engine::JsonError("The response has no switches");
     for (const auto& [key, value] : data.Members()) {
         if (!switchs.Has(key)) switchs.Set(key, value.ToString());
     }
-    uploadTimeSpace = GetNumber("001001", Minutes) * int64_t{60'000};
-    uploadNumberOnce = GetNumber("001002", Records);
-    uploadWaitTimeSpace = GetNumber("001003", Pause);
+    uploadTimeSpace = GetNumber("001001", DefaultMinutes) * int64_t{60'000};
+    uploadNumberOnce = GetNumber("001002", DefaultRecords);
+    uploadWaitTimeSpace = GetNumber("001003", DefaultPause);
     const auto isOn = [this](const char* key) { return GetValue(key) == "1"; };
     switch_main = isOn("1094100");
     switch_daily = isOn("1094105");
@@ -59,9 +60,9 @@ void DataConfig::OnRequestSuccess(const std::string& text) {
 
 void DataConfig::SetDefaultData() {
     switch_main = switch_daily = true;
-    uploadTimeSpace = Minutes * int64_t{60'000};
-    uploadNumberOnce = Records;
-    uploadWaitTimeSpace = Pause;
+    uploadTimeSpace = DefaultMinutes * int64_t{60'000};
+    uploadNumberOnce = DefaultRecords;
+    uploadWaitTimeSpace = DefaultPause;
     for (const DataSource source : AllDataSources) {
         if (const std::string key = engine::ToText(source); !switchs.Has(key)) switchs.Set(key, "1");
     }

@@ -11,32 +11,36 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 struct DataCommon;
 
-/// Which reports the collector wants, and how often.
+/// Settings that the analytics server sends: which usage reports it wants, and how often.
 class DataConfig {
 public:
     bool switch_main = false, switch_daily = false;
-    // Whether it wants to know these.
+    // Whether the analytics server wants these facts about the device.
     bool needIMEI = false, needOAID = false, needIDFA = false, needIDFV = false, needAppUUID = false,
          needOs = false;
-    /// Milliseconds between uploads.
+    /// Milliseconds between two uploads of the recorded reports.
     int64_t uploadTimeSpace = 0;
-    /// Seconds of pause after each post.
+    /// Seconds to wait after each request of an upload.
     int32_t uploadWaitTimeSpace = 0;
-    /// Records in one post.
+    /// Maximum number of records in one request.
     int32_t uploadNumberOnce = 0;
 
-    /// Asks, for 5 seconds at most. Whatever doesn't answer well wants everything.
+    /// Requests the settings from the analytics server, with a timeout of 5 seconds. If the request fails or
+    /// the response is invalid, switches on the daily report, and all others that the server hasn't switched
+    /// off before.
     engine::Task<> Request(DataCommon& common);
+    /// Returns whether the analytics server wants reports about `source`.
     bool GetSwitch(DataSource source) const;
 
 private:
     void OnRequestSuccess(const std::string& text);
     void SetDefaultData();
     std::string GetValue(const std::string& key) const;
-    /// `fallback` for an absent value and one below 1; throws a JsonError for what is no number.
+    /// Returns the setting `key`, or `fallback` if it's absent or below 1. Throws a JsonError if it isn't a
+    /// number.
     int32_t GetNumber(const std::string& key, int32_t fallback) const;
 
-    /// What was told first holds for as long as the process lives.
+    /// The server's settings by key. The first value for a key is kept; later responses don't change it.
     engine::OrderedMap<std::string, std::string> switchs;
 };
 

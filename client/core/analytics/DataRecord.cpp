@@ -10,7 +10,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 using engine::JsonData;
 
-// ---- To the files
+// ---- Lines for the files
 
 void DataRecord::Record(const std::string& key, const JsonData& value, DataSource source) const {
     WriteData(Parse(key, value), source);
@@ -37,7 +37,7 @@ std::string DataRecord::Parse(const JsonData& value) {
     return value.IsObject() || value.IsArray() ? JSONHelper::JsonEncode(value) : "";
 }
 
-// ---- To the collector
+// ---- Request bodies for the analytics server
 
 std::string DataRecord::GetUploadImmediatelyData(const JsonData& table, DataSource source) const {
     JsonData records = JsonData::Array();

@@ -11,24 +11,26 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 class DataCacheWriter;
 struct DataCommon;
 
-/// How records look in their files, and what the collector gets.
+/// Converts usage reports to JSON: to lines for DataCacheWriter's files, and to request bodies for the
+/// analytics server.
 class DataRecord {
 public:
     DataRecord(DataCommon& common, DataCacheWriter& writer) : common(common), writer(writer) {}
 
     void Record(const std::string& key, const engine::JsonData& value, DataSource source) const;
     void Record(const engine::JsonData& value, DataSource source) const;
-    // The line for a value; empty for a kind that can't be recorded.
+    // The next two return the line that stores `value` in a file. They return an empty text if a value of
+    // this type can't be recorded.
     static std::string Parse(const std::string& key, const engine::JsonData& value);
     static std::string Parse(const engine::JsonData& value);
 
-    // What is posted.
+    // The next three return the body of a request to the analytics server.
     std::string GetUploadImmediatelyData(const engine::JsonData& table, DataSource source) const;
     std::string GetRecordDailyData() const;
-    /// Of lines from the source's file. One that is damaged becomes null.
+    /// `lines`: lines from the file for `source`. Damaged lines are replaced by null.
     std::string GetRecordData(DataSource source, std::span<const std::string> lines) const;
 
-    /// "2.3.1" of "2.3.1.4567".
+    /// Returns the first three parts of the application's version: "2.3.1" for "2.3.1.4567".
     static std::string GetThreeDigitsAppVersion();
 
 private:

@@ -5,11 +5,11 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-// In ascending order, as they are walked.
+// The values of DataSource, sorted by number. Reports are uploaded in this order.
 #define DATA_SOURCES(ID)                             \
     ID(1094105) /* device, once a day */             \
     ID(1094106)                                      \
-    ID(1094107)                                      \
+    ID(1094107) /* calls between friends */          \
     ID(1094108)                                      \
     ID(1094109)                                      \
     ID(1094110)                                      \
@@ -36,8 +36,8 @@ namespace Telvo::Zuzi::QEL::MetaCore {
     ID(1096011)                                      \
     ID(1096020)
 
-/// What a usage report is about. The collector knows the numbers; those without a word are for session
-/// modules.
+/// The subject of a usage report. The analytics server defines the numbers. Those without a description in
+/// DATA_SOURCES are used only by downloaded modules.
 enum class DataSource : int32_t {
 #define ID(number) LOGID_##number = number,
     DATA_SOURCES(ID)

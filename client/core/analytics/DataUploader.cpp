@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "client/backend/HttpProtocol.h"
+#include "client/backend/HttpStatus.h"
 #include "client/backend/NetUtils.h"
-#include "client/backend/Refusal.h"
 #include "client/core/analytics/DataAnalysis.h"
 #include "client/framework/App.h"
 #include "client/framework/device/DeviceInterface.h"
@@ -20,7 +20,7 @@ using Lines = std::vector<std::string>;
 
 namespace {
 
-/// Until the next try after one that couldn't be made, in milliseconds.
+/// Milliseconds until the next attempt if an upload wasn't possible, for example without a network.
 constexpr int64_t UPLOAD_TIME_DELAY = 300'000;
 
 std::string TimeFile() { return engine::folders::Persistent() + "/cache/time.dat"; }
@@ -52,7 +52,7 @@ engine::Task<> DataUploader::Run() {
             if (online) co_await UploadData();
         } catch (const std::exception& error) {
             engine::LogException("Usage reports", error);
-            writer.ContinueAll();
+            writer.ResumeWriting();
         }
         if (DataAnalysis::currentTime() - lastUploadTime > config.uploadTimeSpace)
             lastUploadTime = DataAnalysis::currentTime() - config.uploadTimeSpace + UPLOAD_TIME_DELAY;
@@ -73,8 +73,9 @@ engine::Task<> DataUploader::UploadSource(DataSource source) {
         const auto end = begin + std::min<ptrdiff_t>(config.uploadNumberOnce, lines.end() - begin);
         const engine::HttpAnswer answer =
             co_await Post(HttpProtocol::DATA_UPLOAD(), record.GetRecordData(source, {begin, end}));
-        // What is refused once always will be.
-        if (!answer.Succeeded() && !RestApi::Protocol::IsRefusal(answer.status))
+        // Keep these records for the next upload if the request failed. If the server refused them, drop
+        // them: it would refuse them again.
+        if (!answer.Succeeded() && !RestApi::Protocol::IsPermanentError(answer.status))
             unsent.insert(unsent.end(), begin, end);
         co_await engine::Seconds(config.uploadWaitTimeSpace);
         begin = end;
@@ -90,8 +91,9 @@ engine::Task<engine::HttpAnswer> DataUploader::Post(std::string url, std::string
                                                     .timeout = std::chrono::seconds(5)});
     const std::time_t asked = RestApi::NetUtils::Now();
     co_await request;
-    // One of these is a start's first answer, and the sign-in needs the time.
-    RestApi::NetUtils::LearnTime(request->Answer().headers, asked);
+    // Remember the servers' time from the response: later requests are signed with it. The client first posts
+    // here before the sign-in, which already needs this time.
+    RestApi::NetUtils::ReadServerTime(request->Answer().headers, asked);
     co_return request->Answer();
 }
 
@@ -105,7 +107,7 @@ void DataUploader::UploadDaily() {
 }
 
 void DataUploader::Upload(std::string body) {
-    APPFramework::Utility::App::Instance()->StartTask(Send(std::move(body), UnderWay()));
+    APPFramework::Utility::App::Instance()->StartTask(Send(std::move(body), BusyToken()));
 }
 
 int64_t DataUploader::GetLastUploadTime() {

@@ -16,28 +16,30 @@ class DataConfig;
 class DataRecord;
 struct DataCommon;
 
-/// Brings records to the collector: now and then those that wait in files, one post after the other, and at
-/// once what can't wait. Main thread only.
+/// Sends usage reports to the analytics server. Recorded reports are uploaded at regular intervals, in one
+/// request after the other. Urgent reports are sent immediately. Main thread only.
 class DataUploader {
 public:
     DataUploader(const DataConfig& config, DataCommon& common, DataCacheWriter& writer,
                  const DataRecord& record)
         : config(config), common(common), writer(writer), record(record) {}
 
-    /// Learns which sources are on, and drops what waits of the others.
+    /// Prepares the uploads: finds out which sources the analytics server wants, and deletes the recorded
+    /// reports of all others.
     void InitUploader();
-    /// Uploads whenever it's time, for good.
+    /// Uploads the recorded reports at regular intervals. Never ends by itself.
     engine::Task<> Run();
 
-    /// Has 5 seconds.
+    /// Posts JSON, with a timeout of 5 seconds.
     static engine::Task<engine::HttpAnswer> Post(std::string url, std::string body);
-    /// Nobody hears how it went.
+    /// Sends a report now. If that fails, the report is lost, and the caller isn't told.
     void UploadImmediately(const engine::JsonData& table, DataSource source);
     void UploadDaily();
 
-    /// For as long as somebody holds it, something is on its way.
-    std::shared_ptr<void> UnderWay() const { return m_underWay; }
-    bool Idle() const { return m_underWay.use_count() == 1; }
+    /// Returns a token to hold while a report is being sent: IsIdle() is false as long as a copy of it
+    /// exists.
+    std::shared_ptr<void> BusyToken() const { return m_busyToken; }
+    bool IsIdle() const { return m_busyToken.use_count() == 1; }
 
 private:
     engine::Task<> UploadData();
@@ -52,9 +54,10 @@ private:
     const DataRecord& record;
 
     std::vector<DataSource> sources;
-    /// Milliseconds since 1970.
+    /// Time of the last upload, in milliseconds since 1970. If there's no network, or if an upload ends with
+    /// an exception, Run() sets this so that the next attempt follows after five minutes.
     int64_t lastUploadTime = 0;
-    const std::shared_ptr<int> m_underWay = std::make_shared<int>();
+    const std::shared_ptr<int> m_busyToken = std::make_shared<int>();
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

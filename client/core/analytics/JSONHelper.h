@@ -8,12 +8,13 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// JSON as the collector wants it: pure ASCII, with a blank behind each comma.
+/// Reads JSON, and writes it in the format of the analytics server: only ASCII characters, and a space after
+/// each comma.
 struct JSONHelper {
     static std::string JsonEncode(const engine::JsonData& value);
-    /// None for text that isn't JSON.
+    /// Returns std::nullopt if the text isn't valid JSON.
     static std::optional<engine::JsonData> JsonDecode(std::string_view text);
-    /// With its quotes.
+    /// Returns the text as a JSON string, with quotes around it.
     static std::string Quote(std::string_view text);
 };
 

@@ -5,7 +5,7 @@
 #include "client/core/analytics/JSONHelper.h"
 #include "engine/base/Errors.h"
 #include "engine/base/Log.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -39,22 +39,22 @@ JsonData LoginTable(const std::string& p1001, const std::string& p1002, const st
 
 void Report::ReportEnterWorld(const std::vector<std::string>& args) {
     if (args.empty() || args.size() % 2 != 0) return;
-    engine::Guarded("Usage report", [&] {
+    engine::CatchAndLog("Usage report", [&] {
         JsonData table;
         for (size_t i = 0; i < args.size(); i += 2) Add(table, args[i], args[i + 1]);
         Add(table, "999997", engine::ToText(beginTimeStamp));
         Add(table, "999998", TimeText());
-        Start(std::move(table), DataSource::LOGID_1094136, 0, false);
+        SendReport(std::move(table), DataSource::LOGID_1094136, 0, false);
     });
 }
 
 void Report::ReportQueueLogin(const std::string& p1001, const std::string& p1002, const std::string& p1003) {
-    Start(LoginTable(p1001, p1002, p1003), DataSource::LOGID_1094126, 0, false);
+    SendReport(LoginTable(p1001, p1002, p1003), DataSource::LOGID_1094126, 0, false);
 }
 
 void Report::ReportEnterDevelopScene(const std::string& p1001, const std::string& p1002,
                                      const std::string& p1003) {
-    Start(LoginTable(p1001, p1002, p1003), DataSource::LOGID_1094125, 5, true);
+    SendReport(LoginTable(p1001, p1002, p1003), DataSource::LOGID_1094125, 5, true);
 }
 
 void Report::ReportRTC(const std::string& p1001, const std::string& p1002, const std::string& p1003,
@@ -64,16 +64,16 @@ void Report::ReportRTC(const std::string& p1001, const std::string& p1002, const
     AddIfSet(table, "001002", p1002);
     AddIfSet(table, "001003", p1003);
     AddIfSet(table, "001004", p1004);
-    Start(std::move(table), DataSource::LOGID_1094135, 0, true);
+    SendReport(std::move(table), DataSource::LOGID_1094135, 0, true);
 }
 
-void Report::Start(JsonData table, DataSource source, float delay, bool withSpace) {
+void Report::SendReport(JsonData table, DataSource source, float delay, bool withSpace) {
     Instance()->StartTask(_DataAnalysisUpload(std::move(table), source, delay, withSpace));
 }
 
 engine::Task<> Report::_DataAnalysisUpload(JsonData table, DataSource source, float delay, bool withSpace) {
     DataAnalysis& analysis = DataAnalysis::Get();
-    const auto underWay = analysis.dataUploader.UnderWay();
+    const auto underWay = analysis.dataUploader.BusyToken();
     co_await engine::NextFrame();
     if (delay > 0) co_await engine::Seconds(delay);
     Add(table, "999999", TimeText());
@@ -96,7 +96,7 @@ void Report::RecordTaskRisk(const std::string& cmd, const std::string& response)
 }
 
 void Report::ReportApplicationPause(bool pause) {
-    engine::Guarded("Usage report", [&] {
+    engine::CatchAndLog("Usage report", [&] {
         JsonData table;
         table["100100"] = pause ? "1" : "2";
         table["999999"] = TimeText();
@@ -106,8 +106,8 @@ void Report::ReportApplicationPause(bool pause) {
     });
 }
 
-engine::Task<> Report::Sent(float limit) {
-    co_await engine::Within(limit, [] { return DataAnalysis::Get().dataUploader.Idle(); });
+engine::Task<> Report::WaitUntilSent(float limit) {
+    co_await engine::UntilOrTimeout(limit, [] { return DataAnalysis::Get().dataUploader.IsIdle(); });
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

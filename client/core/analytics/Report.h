@@ -9,37 +9,42 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// The usage reports that the client makes at fixed points. Codes and their values are the collector's.
+/// The usage reports that the client itself sends. The analytics server defines the numeric keys in them and
+/// what their values mean.
 ///
-/// Each leaves a frame after the call; who is about to quit gives them time by Sent().
+/// Most reports are sent one frame after the call. Before the client quits, wait for WaitUntilSent(), or the
+/// last reports may be lost.
 class Report : public VR::SingletonDontDestroy<Report> {
 public:
-    // Milliseconds since 1970.
-    /// Set by whoever begins a start of the client, or an update.
+    // The next two are in milliseconds since 1970.
+    /// Time at which the client's start or the latest update began. The code that starts or updates the
+    /// client sets this value.
     inline static int64_t beginTimeStamp = 0;
     inline static int64_t beginLoginTimeStamp = 0;
 
-    /// A step of the start: keys and values in turns. Anything else isn't reported.
+    /// Reports a step of the client's start. `args` contains keys and values: key, value, key, value and so
+    /// on. Nothing is reported if a value is missing or a key occurs twice.
     static void ReportEnterWorld(const std::vector<std::string>& args);
     static void ReportQueueLogin(const std::string& p1001, const std::string& p1002,
                                  const std::string& p1003);
-    /// Five seconds later, when the space is known.
+    /// Sends the report five seconds after the call: the current space isn't known earlier.
     static void ReportEnterDevelopScene(const std::string& p1001, const std::string& p1002,
                                         const std::string& p1003);
-    /// Empty ones but for the first are left out.
+    /// Leaves out empty arguments, except for `p1001`.
     static void ReportRTC(const std::string& p1001, const std::string& p1002, const std::string& p1003,
                           const std::string& p1004);
     static void RecordTaskRisk(const std::string& cmd, const std::string& response);
-    /// Leaves at once, since no frame may follow.
+    /// Sends the report now, not in the next frame: a paused client may have no next frame.
     static void ReportApplicationPause(bool pause);
 
-    /// Ends once all that was reported has been answered, and after `limit` seconds in any case.
-    static engine::Task<> Sent(float limit = 1);
+    /// Waits until all reports have been sent and the analytics server has answered, but at most `limit`
+    /// seconds.
+    static engine::Task<> WaitUntilSent(float limit = 1);
 
     BOOST_DESCRIBE_CLASS(Report, (VR::SingletonDontDestroy<Report>), (), (), ())
 
 private:
-    static void Start(engine::JsonData table, DataSource source, float delay, bool withSpace);
+    static void SendReport(engine::JsonData table, DataSource source, float delay, bool withSpace);
     static engine::Task<> _DataAnalysisUpload(engine::JsonData table, DataSource source, float delay,
                                               bool withSpace);
 };

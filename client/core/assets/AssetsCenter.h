@@ -9,14 +9,14 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// From the names of shipped assets to their catalog keys, and small files from any address.
+/// Finds the catalog keys of shipped assets by name, and downloads small files.
 class AssetsCenter : public VR::Singleton2<AssetsCenter> {
 public:
     static std::string GetAssetsPath(const std::string& name) {
         return APPFramework::Utility::PathUtils::GetAssetsPath(name);
     }
 
-    /// Calls back in any case: after a failure with whatever came, possibly nothing.
+    /// Downloads a file. Calls `callback` after a failure, too; the response may then be incomplete or empty.
     void LoadAssetsAsync(engine::HttpHeaders headers, std::string url,
                          std::function<void(const engine::HttpAnswer&)> callback);
 

@@ -26,21 +26,21 @@ AtlasManager::Sprite Find(const AtlasManager::Atlas& atlas, const std::string& n
 
 template <typename T>
 void Load(const std::string& path, std::function<void(const engine::Asset<T>&)> callback) {
-    engine::Catalog::Internal().LoadAsset<T>(path)->Then(
-        [path, callback = std::move(callback)](const engine::LoadingOf<engine::Asset<T>>& load) {
+    engine::Catalog::OfClient().LoadAsset<T>(path)->Then(
+        [path, callback = std::move(callback)](const engine::LoadRequestOf<engine::Asset<T>>& load) {
             if (!load.Result()) engine::LogError("{0} can't be loaded: {1}", path, load.Error());
             if (callback) callback(load.Result());
         });
 }
 
-/// None for what is no picture.
+/// Returns null if the bytes aren't a picture.
 AtlasManager::Sprite Decode(const std::string& bytes) {
     try {
         const auto sprite = engine::ui::Sprite::Of(engine::Texture::Decode(bytes));
         sprite->pivot = {0.5f, 0.5f};
         return sprite;
     } catch (const engine::InvalidArgumentError& error) {
-        engine::LogError("A downloaded picture can't be shown: {0}", error.what());
+        engine::LogError("Can't decode a downloaded image: {0}", error.what());
         return nullptr;
     }
 }
@@ -52,7 +52,7 @@ engine::Task<> Download(AtlasManager::Image image, std::string path) {
         engine::LogError("@AtlasManager DownLoadHeadPicture, request.isHttpError || request.isNetworkError!");
         co_return;
     }
-    const auto decoding = engine::Background([request] { return Decode(request->Answer().body); });
+    const auto decoding = engine::RunInBackground([request] { return Decode(request->Answer().body); });
     const AtlasManager::Sprite sprite = co_await decoding;
     if (image) image->SetSprite(sprite);
 }
@@ -73,11 +73,11 @@ void AtlasManager::Init() {
         if (self && atlas) self->IconAtlas = atlas;
     });
     LoadAtlas(HeadIcons, [self](const Atlas& atlas) {
-        if (self && atlas) self->TakeHeadIcons(atlas);
+        if (self && atlas) self->SetHeadIconAtlas(atlas);
     });
 }
 
-void AtlasManager::TakeHeadIcons(const Atlas& atlas) {
+void AtlasManager::SetHeadIconAtlas(const Atlas& atlas) {
     HeadIconAtlas = atlas;
     for (const auto& [name, sprite] : atlas->sprites) HeadIconNameSet.insert(name);
     const auto& tables = GlobalData::Instance().MainConfig;
@@ -126,7 +126,7 @@ bool AtlasManager::SetIconSprite(Image image, const std::string& name) {
         engine::LogError("@AtlasManager SetIconSprite Error, image null!!");
         return false;
     }
-    // A late download would replace it.
+    // Cancel the image's download, which would replace the icon when it's finished.
     SetWWWImage(image, "");
     image->SetSprite(sprite);
     return true;

@@ -14,9 +14,9 @@ class Image;
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// The client's icons by name, and pictures from the network in images.
+/// Provides the client's icons by name, and shows downloaded pictures in images.
 ///
-/// Knows no icon until Init() has been called and the atlases have arrived. Survives scene loads.
+/// There are no icons until Init() has been called and the atlases have been loaded. Survives scene loads.
 class AtlasManager : public VR::Singleton2<AtlasManager> {
 public:
     using Atlas = engine::Asset<engine::ui::SpriteAtlas>;
@@ -24,37 +24,42 @@ public:
     using Picture = engine::Asset<engine::Texture>;
     using Image = engine::Ref<engine::ui::Image>;
 
-    /// Of things; none until it's loaded.
+    /// Icons of items and controls. Null until loaded.
     Atlas IconAtlas;
-    /// Of people; none until it's loaded.
+    /// Head icons, from which users choose their portrait. Null until loaded.
     Atlas HeadIconAtlas;
     std::set<std::string> HeadIconNameSet;
-    // The icon of who has chosen none: the first of the table HeadIconConfig, and none without that table.
+    // Head icon of users who haven't chosen one, as a sprite and as a texture. It's the first one in the
+    // table HeadIconConfig; null without that table.
     Sprite DefaultHeadSprite;
     Picture DefaultHead;
 
     void Init();
 
-    /// An unknown name is logged and gives a fallback icon.
+    /// Returns the icon. If the name is unknown, logs an error and returns a fallback icon.
     Sprite GetIconSprite(const std::string& name) const;
-    /// An unknown name is logged and gives the default head.
+    /// Returns the head icon. If the name is unknown, logs an error and returns the default one.
     Sprite GetHeadIconSprite(const std::string& name) const;
     const Sprite& GetDefaultHeadIconSprite() const { return DefaultHeadSprite; }
     const Picture& GetDefaultHeadIconTexture() const { return DefaultHead; }
-    /// The default head, whatever the name.
+    /// Always returns the default head icon, whatever the name is.
     const Picture& GetIconTexture(const std::string& /*name*/) const { return DefaultHead; }
-    /// A copy of the icon's pixels, which is the caller's; none while there are no icons.
+    /// Returns a copy of the icon as a new texture that belongs to the caller. Returns null until the icons
+    /// are loaded.
     Picture GetIconTexture1(const std::string& name) const;
 
-    /// Only replaces a sprite: false, with a log line, for an image that shows none yet.
+    /// Replaces the image's sprite with the icon. Returns false and logs an error if the image has no sprite
+    /// yet.
     bool SetIconSprite(Image image, const std::string& name);
-    /// Shows the picture at an address as soon as it's there; after a failure the image stays as it is. What
-    /// is asked for last counts, however long the others take.
+    /// Downloads a picture and shows it in the image. If the download fails, the image keeps its sprite; if
+    /// the file isn't a picture, the image loses its sprite. A new call for the same image cancels the
+    /// earlier download.
     void SetWWWImage(Image image, const std::string& path);
-    /// The same with a placeholder until then.
+    /// Does the same as SetWWWImage(), and shows a placeholder until the picture has arrived.
     void SetWWWHeadIcon(Image image, const std::string& path);
 
-    // By catalog key. None, with a log line, when loading fails.
+    // The next two functions load a shipped asset by its catalog key. If that fails, they log an error and
+    // pass null.
     static void LoadAtlas(const std::string& path, std::function<void(const Atlas&)> callback);
     static void LoadTexture(const std::string& path, std::function<void(const Picture&)> callback);
 
@@ -63,7 +68,7 @@ public:
     BOOST_DESCRIBE_CLASS(AtlasManager, (VR::Singleton2<AtlasManager>), (), (), ())
 
 private:
-    void TakeHeadIcons(const Atlas& atlas);
+    void SetHeadIconAtlas(const Atlas& atlas);
 
     std::unordered_map<Image, engine::TaskHandle> m_downloads;
 };

@@ -23,7 +23,7 @@ engine::SceneObject* GameObjectPool::Get(bool needDontDestroyOnLoad) {
 }
 
 void GameObjectPool::Release(engine::SceneObject* element) {
-    // Its scene may have taken it along.
+    // The object may have been destroyed with its scene.
     if (!element) return;
     element->SetActive(false);
     if (std::find(m_Stack.rbegin(), m_Stack.rend(), element) != m_Stack.rend()) {

@@ -8,9 +8,10 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Copies of one template for things that come and go often, such as the players of short sounds.
+/// A pool of objects made from one template, for things that are needed often but briefly, such as players of
+/// short sounds.
 ///
-/// Never destroys a copy. Those that go with their scene are forgotten when their turn comes.
+/// The pool never destroys its objects. Get() skips objects that were destroyed with their scene.
 class GameObjectPool {
 public:
     using Action = std::function<void(engine::SceneObject&)>;
@@ -19,12 +20,13 @@ public:
                             Action actionOnRelease = nullptr)
         : m_ActionOnGet(std::move(actionOnGet)), m_ActionOnRelease(std::move(actionOnRelease)), m_Go(go) {}
 
-    /// An active copy: the one released last, or a new one, which survives scene loads when asked to.
+    /// Returns an active object: the one that was released last, or a new one if the pool is empty. If
+    /// `needDontDestroyOnLoad` is true, a new object survives scene loads.
     engine::SceneObject* Get(bool needDontDestroyOnLoad);
-    /// Hides it until the next Get(). One that lies in the pool already is logged and left there.
+    /// Deactivates the object and puts it into the pool. Logs an error if it's in the pool already.
     void Release(engine::SceneObject* element);
 
-    /// Copies made so far.
+    /// Returns the number of objects created so far, including destroyed ones.
     int32_t countAll() const { return m_countAll; }
     int32_t countInactive() const { return static_cast<int32_t>(m_Stack.size()); }
     int32_t countActive() const { return countAll() - countInactive(); }

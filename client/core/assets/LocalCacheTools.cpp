@@ -20,19 +20,20 @@ namespace {
 using APPFramework::Utility::LoggerUtils;
 using Tools = LocalCacheTools;
 
-// What is in memory, by the names of the cache files: it outlives the singleton's object.
+/// A picture in memory.
 template <typename T>
-struct Kept {
+struct CachedPicture {
     T thing;
-    /// It may be smaller than its file's picture.
+    /// Whether the picture may have been scaled down to fit its PictureLimits.
     bool shrunk = false;
 };
 template <typename T>
-using Memory = std::unordered_map<std::string, Kept<T>>;
+using Memory = std::unordered_map<std::string, CachedPicture<T>>;
+// Pictures in memory, by the names of their cache files. The maps outlive the singleton's scene object.
 Memory<Tools::Sprite> _localSprites;
 Memory<Tools::Picture> _localTextures;
 
-// --- Names. Files of earlier versions lie under the same ones.
+// --- Names of cache files. Don't change them, or files that earlier versions have cached aren't found.
 
 int32_t HashOf(const std::string& url) {
     uint32_t even = 5381, odd = 5381;
@@ -48,7 +49,7 @@ int32_t HashOf(const std::string& url) {
 
 std::string AfterLast(const std::string& text, char mark) { return text.substr(text.rfind(mark) + 1); }
 
-std::string NameOf(const std::string& url) {
+std::string CacheFileName(const std::string& url) {
     const std::string hash = std::to_string(HashOf(url));
     const std::string extension = AfterLast(AfterLast(url, '/'), '.');
     if (!extension.empty() && extension.find_first_of("\\/:,*?\"<>|") == extension.npos)
@@ -57,7 +58,7 @@ std::string NameOf(const std::string& url) {
     return hash;
 }
 
-std::string PathOf(const std::string& folder, const std::string& name) {
+std::string CacheFilePath(const std::string& folder, const std::string& name) {
     return engine::folders::Cache() + "/ostrel/cache/" + folder + "/" + name;
 }
 
@@ -65,55 +66,57 @@ std::string PathOf(const std::string& folder, const std::string& name) {
 /// an address with the same short hash as another one, such as that of an announcement's picture, and so to
 /// replace that picture.
 std::string PictureName(const std::string& url, const PictureLimits& limits) {
-    return limits.isOfUser ? engine::ToHex(engine::Sha256(url)) : NameOf(url);
+    return limits.isOfUser ? engine::ToHex(engine::Sha256(url)) : CacheFileName(url);
 }
 
 /// Returns the path of a picture's cache file. Now and then, empties the folder for pictures of users if it
 /// has become too large, or one user could fill the disks of all others.
 std::string PicturePath(const std::string& name, const PictureLimits& limits) {
-    if (!limits.isOfUser) return PathOf("Images", name);
+    if (!limits.isOfUser) return CacheFilePath("Images", name);
     constexpr uint64_t Largest = 200 << 20;
     constexpr int Interval = 50;
     static int calls = 0;
     if (calls++ % Interval == 0) {
         // Use another thread, because removing thousands of files takes a second.
-        engine::WorkPool::Shared().Run([folder = PathOf("Portraits", "")] {
+        engine::WorkPool::Shared().Run([folder = CacheFilePath("Portraits", "")] {
             uint64_t size = 0;
             for (const std::string& file : engine::files::List(folder))
                 size += engine::files::Size(folder + file);
             if (size > Largest) engine::files::Remove(folder);
         });
     }
-    return PathOf("Portraits", name);
+    return CacheFilePath("Portraits", name);
 }
 
-// --- Getting
+// --- Downloads and the cache folder
 
-struct Fetched {
+struct DownloadResult {
     int32_t code = Tools::Unfinished;
     Tools::Bytes bytes;
 };
 
-bool IsAddress(const std::string& location) {
+bool IsHttpUrl(const std::string& location) {
     return location.starts_with("http://") || location.starts_with("https://");
 }
 
-engine::Task<Fetched> Fetch(std::string location, uint64_t largest, std::chrono::milliseconds timeout = {}) {
-    if (!IsAddress(location)) location.insert(0, "file://");
-    const auto request = engine::HttpRequest::Send({.url = location, .timeout = timeout, .largest = largest});
+engine::Task<DownloadResult> Fetch(std::string location, uint64_t largest,
+                                   std::chrono::milliseconds timeout = {}) {
+    if (!IsHttpUrl(location)) location.insert(0, "file://");
+    const auto request =
+        engine::HttpRequest::Send({.url = location, .timeout = timeout, .maxBytes = largest});
     co_await request;
     const engine::HttpAnswer& answer = request->Answer();
-    if (answer.Succeeded()) co_return Fetched{Tools::Success, {request, &answer.body}};
-    if (answer.outcome == engine::HttpOutcome::None) co_return Fetched{};
+    if (answer.Succeeded()) co_return DownloadResult{Tools::Success, {request, &answer.body}};
+    if (answer.outcome == engine::HttpOutcome::None) co_return DownloadResult{};
     LoggerUtils::LogError(
         engine::Format("Data Fail,request.isHttpError:{0}, request.isNetworkError:{1}, URL:{2}",
                        answer.outcome == engine::HttpOutcome::HttpError,
                        answer.outcome == engine::HttpOutcome::NoConnection, engine::WithoutSecrets(location)),
         "LocalCacheTools", LoggerUtils::red);
-    co_return Fetched{Tools::Failed, nullptr};
+    co_return DownloadResult{Tools::Failed, nullptr};
 }
 
-bool Keep(const std::string& path, const std::string& bytes) {
+bool SaveFile(const std::string& path, const std::string& bytes) {
     try {
         engine::files::Write(path, bytes);
         return true;
@@ -123,48 +126,50 @@ bool Keep(const std::string& path, const std::string& bytes) {
     }
 }
 
-/// Makes of a file's bytes what was asked for, beside the main thread. Throws for bytes that aren't that.
+/// A function that converts a file's bytes to the requested type. It runs on a worker thread, and throws if
+/// the bytes are invalid.
 template <typename T>
 using Reader = std::function<T(const Tools::Bytes& bytes)>;
 
-/// None for bytes that are no T; a path gets a copy of those that are.
+/// Runs `reader` on a worker thread. The result is null if the bytes are invalid. Otherwise the bytes are
+/// also saved at `path`, unless `path` is empty.
 template <typename T>
-auto Read(Tools::Bytes bytes, Reader<T> reader, std::string path = {}) {
-    return engine::Background([=]() -> T {
+auto ConvertInBackground(Tools::Bytes bytes, Reader<T> reader, std::string path = {}) {
+    return engine::RunInBackground([=]() -> T {
         try {
             T thing = reader(bytes);
-            if (!path.empty()) Keep(path, *bytes);
+            if (!path.empty()) SaveFile(path, *bytes);
             return thing;
         } catch (const std::exception& error) {
-            engine::LogError("A file of {0} bytes is of no use: {1}", bytes->size(), error.what());
+            engine::LogError("Can't read a file of {0} bytes: {1}", bytes->size(), error.what());
             return T();
         }
     });
 }
 
 template <typename T>
-struct Got {
+struct LoadResult {
     int32_t code;
     T thing;
 };
 
-/// From the cache file, else from the network. A file that is damaged doesn't stay.
+/// Reads the cache file at `path`. If it's missing or damaged, downloads `url`. Deletes a damaged file.
 template <typename T>
-engine::Task<Got<T>> Get(std::string url, std::string path, Reader<T> reader, uint64_t largest,
-                         std::chrono::milliseconds timeout = {}) {
+engine::Task<LoadResult<T>> LoadOrDownload(std::string url, std::string path, Reader<T> reader,
+                                           uint64_t largest, std::chrono::milliseconds timeout = {}) {
     if (engine::files::Exists(path)) {
-        const Fetched kept = co_await Fetch(path, largest);
-        if (kept.bytes) {
-            const auto reading = Read(kept.bytes, reader);
-            if (const T thing = co_await reading) co_return Got<T>{Tools::Success, thing};
+        const DownloadResult cached = co_await Fetch(path, largest);
+        if (cached.bytes) {
+            const auto reading = ConvertInBackground(cached.bytes, reader);
+            if (const T thing = co_await reading) co_return LoadResult<T>{Tools::Success, thing};
         }
-        engine::Guarded("Removing a damaged file", [&] { engine::files::Remove(path); });
+        engine::CatchAndLog("Removing a damaged file", [&] { engine::files::Remove(path); });
     }
-    const Fetched fetched = co_await Fetch(url, largest, timeout);
-    if (!fetched.bytes) co_return Got<T>{fetched.code, T()};
-    const auto reading = Read(fetched.bytes, reader, path);
+    const DownloadResult result = co_await Fetch(url, largest, timeout);
+    if (!result.bytes) co_return LoadResult<T>{result.code, T()};
+    const auto reading = ConvertInBackground(result.bytes, reader, path);
     const T thing = co_await reading;
-    co_return Got<T>{thing ? Tools::Success : Tools::Failed, thing};
+    co_return LoadResult<T>{thing ? Tools::Success : Tools::Failed, thing};
 }
 
 // --- Pictures
@@ -174,11 +179,11 @@ constexpr uint64_t LargestPicture = 16 << 20, LargestFile = 1 << 30;
 Reader<Tools::Picture> PictureReader(const std::string& name, PictureLimits limits) {
     return [=](const Tools::Bytes& bytes) {
         engine::DecodedPicture picture = engine::DecodePicture(*bytes, limits.longestSide);
-        if (limits.shownSide > 0) {
-            // What is higher than wide is scrolled: all of its width can be seen.
+        if (limits.maxWidth > 0) {
+            // Limit only the width, not the height: tall pictures are shown at full width and scrolled.
             const int longest = std::max(picture.width, picture.height);
-            // Rounded up, or Shrink() would take the next factor.
-            const int side = (limits.shownSide * longest + picture.width - 1) / picture.width;
+            // Round up, or Shrink() would choose the next factor.
+            const int side = (limits.maxWidth * longest + picture.width - 1) / picture.width;
             picture = engine::Shrink(std::move(picture), side);
         }
         const auto texture =
@@ -188,10 +193,10 @@ Reader<Tools::Picture> PictureReader(const std::string& name, PictureLimits limi
     };
 }
 
-engine::Task<Got<Tools::Picture>> GetPicture(std::string url, std::string name, PictureLimits limits) {
+engine::Task<LoadResult<Tools::Picture>> GetPicture(std::string url, std::string name, PictureLimits limits) {
     const auto side = static_cast<uint64_t>(limits.longestSide);
-    return Get(std::move(url), PicturePath(name, limits), PictureReader(name, limits),
-               side > 0 ? side * side : LargestPicture, limits.timeout);
+    return LoadOrDownload(std::move(url), PicturePath(name, limits), PictureReader(name, limits),
+                          side > 0 ? side * side : LargestPicture, limits.timeout);
 }
 
 engine::Task<> GetSprite(std::string url, std::string name, Tools::Callback<Tools::Sprite> callback,
@@ -204,7 +209,7 @@ engine::Task<> GetSprite(std::string url, std::string name, Tools::Callback<Tool
     }
     const Tools::Sprite sprite = engine::ui::Sprite::Of(texture);
     sprite->pivot = {0.5f, 0.5f};
-    _localSprites[name] = {sprite, limits.shownSide > 0};
+    _localSprites[name] = {sprite, limits.maxWidth > 0};
     callback(Tools::Success, sprite);
 }
 
@@ -212,7 +217,7 @@ engine::Task<> GetTexture(std::string url, std::string name, Tools::Callback<Too
                           PictureLimits limits) {
     const auto [code, texture] = co_await GetPicture(std::move(url), name, limits);
     if (texture) {
-        _localTextures[name] = {texture, limits.shownSide > 0};
+        _localTextures[name] = {texture, limits.maxWidth > 0};
         callback(Tools::Success, texture);
         co_return;
     }
@@ -221,30 +226,33 @@ engine::Task<> GetTexture(std::string url, std::string name, Tools::Callback<Too
     engine::LogError("load file error:{0}", code);
 }
 
-/// None unless it is there as it was asked for.
+/// Returns the picture from memory. Returns null if it isn't there, or if it was scaled down but the full
+/// size is requested.
 template <typename T>
-T Recall(const Memory<T>& memory, const std::string& name, PictureLimits limits) {
+T FindInMemory(const Memory<T>& memory, const std::string& name, PictureLimits limits) {
     const auto found = memory.find(name);
-    if (found == memory.end() || (found->second.shrunk && limits.shownSide == 0)) return nullptr;
+    if (found == memory.end() || (found->second.shrunk && limits.maxWidth == 0)) return nullptr;
     return found->second.thing;
 }
 
-/// The entry for an address or a name.
+/// Finds the entry of the picture with this address or name.
 template <typename T>
 auto Find(Memory<T>& memory, const std::string& key) {
     auto found = memory.find(AfterLast(key, '/'));
-    if (found == memory.end()) found = memory.find(NameOf(key));
+    if (found == memory.end()) found = memory.find(CacheFileName(key));
     return found != memory.end() ? found : memory.find(PictureName(key, {.isOfUser = true}));
 }
 
-// --- Everything else
+// --- Bundles and other files
 
-/// Without size and checksum, whatever lies at the address would be loaded unseen.
+/// Throws if an entry has no address, size or checksum. Without size and checksum, the client would load any
+/// file that it finds at the address.
 void CheckBundle(const std::string& bytes) {
     const engine::JsonData catalog = engine::JsonData::Parse(bytes);
-    if (catalog.At("format").AsInt() != 1) throw engine::JsonError("the catalog has another format");
+    if (catalog.At("format").AsInt() != 1)
+        throw engine::JsonError("this client doesn't know the format of the catalog");
     for (const engine::JsonData& entry : catalog.At("entries").Elements()) {
-        if (!IsAddress(entry.At("url").AsText()) || entry.At("size").AsLong() <= 0 ||
+        if (!IsHttpUrl(entry.At("url").AsText()) || entry.At("size").AsLong() <= 0 ||
             entry.At("sha256").AsText().size() != 64)
             throw engine::JsonError("\"" + entry.At("key").AsText() +
                                     "\" needs an address, a size and a checksum");
@@ -252,57 +260,58 @@ void CheckBundle(const std::string& bytes) {
 }
 
 engine::Task<> GetBundle(std::string url, Tools::Callback<Tools::Bundle> callback) {
-    const std::string path = PathOf("Bundles", NameOf(url));
+    const std::string path = CacheFilePath("Bundles", CacheFileName(url));
     const Reader<Tools::Bytes> reader = [](const Tools::Bytes& bytes) {
         CheckBundle(*bytes);
         return bytes;
     };
-    const auto [code, bytes] = co_await Get(std::move(url), path, reader, LargestFile);
+    const auto [code, bytes] = co_await LoadOrDownload(std::move(url), path, reader, LargestFile);
     if (!bytes) {
         callback(code, nullptr);
         co_return;
     }
-    const auto catalog = engine::Catalog::Shared().LoadCatalog(path);
+    const auto catalog = engine::Catalog::OfSpace().LoadCatalog(path);
     co_await catalog;
     if (catalog->Status() == engine::LoadStatus::Succeeded) {
         callback(Tools::Success, std::make_shared<const AssetBundle>(path));
     } else {
-        engine::LogError("A bundle can't be used: {0}", catalog->Error());
+        engine::LogError("Can't read the catalog of a bundle: {0}", catalog->Error());
         callback(Tools::Failed, nullptr);
     }
 }
 
 engine::Task<> GetFile(std::string url, Tools::Callback<Tools::Bytes> callback) {
-    const std::string path = PathOf("Files", NameOf(url));
+    const std::string path = CacheFilePath("Files", CacheFileName(url));
     const Reader<Tools::Bytes> reader = [](const Tools::Bytes& bytes) { return bytes; };
-    const auto [code, bytes] = co_await Get(std::move(url), path, reader, LargestFile);
+    const auto [code, bytes] = co_await LoadOrDownload(std::move(url), path, reader, LargestFile);
     callback(code, bytes);
 }
 
 engine::Task<> GetFilePath(std::string url, std::string path, Tools::Callback<std::string> callback) {
-    const Fetched fetched = co_await Fetch(std::move(url), LargestFile);
+    const DownloadResult result = co_await Fetch(std::move(url), LargestFile);
     bool kept = false;
-    if (fetched.bytes) {
-        const auto writing = engine::Background([=] { return Keep(path, *fetched.bytes); });
+    if (result.bytes) {
+        const auto writing = engine::RunInBackground([=] { return SaveFile(path, *result.bytes); });
         kept = co_await writing;
     }
-    // Who asks for a path can do nothing with a download that wasn't written.
-    callback(fetched.bytes && !kept ? Tools::Failed : fetched.code, path);
+    // Report a failure if the file couldn't be written, because the caller needs it on the disk.
+    callback(result.bytes && !kept ? Tools::Failed : result.code, path);
 }
 
 engine::Task<> GetData(std::string url, Tools::Callback<Tools::Bytes> callback) {
-    const Fetched fetched = co_await Fetch(std::move(url), LargestFile);
-    callback(fetched.code, fetched.bytes);
+    const DownloadResult result = co_await Fetch(std::move(url), LargestFile);
+    callback(result.code, result.bytes);
 }
 
-/// Calls the operation with what a message brings: an address, and a callback or nothing.
+/// Calls `load` with the address and the callback from a bus message. The callback may be missing.
 template <typename T, typename Operation>
-void Serve(const Message::Args2& order, Operation load) {
+void HandleMessage(const Message::Args2& order, Operation load) {
     const auto* url = order.arg1.Get<std::string>();
     const auto* callback = order.arg2.Get<Tools::Callback<T>>();
     if (!url || (!callback && !order.arg2.Empty()))
-        return engine::LogError("A message wants to load, but brings {0} and {1}", order.arg1.KindName(),
-                                order.arg2.KindName());
+        return engine::LogError(
+            "A message that asks to load a file has arguments of the wrong types: {0} and {1}",
+            order.arg1.KindName(), order.arg2.KindName());
     load(*url, callback ? *callback : Tools::Callback<T>());
 }
 
@@ -315,14 +324,14 @@ constexpr Topic LoadSpriteTopic{"LoadSprite"}, LoadTexture2DTopic{"LoadTexture2D
 void LocalCacheTools::LoadSprite(const std::string& url, const Callback<Sprite>& callback,
                                  PictureLimits limits) {
     const std::string name = PictureName(url, limits);
-    if (const Sprite kept = Recall(_localSprites, name, limits)) return callback(Success, kept);
+    if (const Sprite kept = FindInMemory(_localSprites, name, limits)) return callback(Success, kept);
     Instance()->StartTask(GetSprite(url, name, callback, limits));
 }
 
 void LocalCacheTools::LoadTexture2D(const std::string& url, const Callback<Picture>& callback,
                                     PictureLimits limits) {
     const std::string name = PictureName(url, limits);
-    if (const Picture kept = Recall(_localTextures, name, limits)) return callback(Success, kept);
+    if (const Picture kept = FindInMemory(_localTextures, name, limits)) return callback(Success, kept);
     Instance()->StartTask(GetTexture(url, name, callback, limits));
 }
 
@@ -335,7 +344,7 @@ void LocalCacheTools::LoadFile(const std::string& url, const Callback<Bytes>& ca
 }
 
 void LocalCacheTools::LoadFilePath(const std::string& url, const Callback<std::string>& callback) {
-    const std::string path = PathOf("Files", NameOf(url));
+    const std::string path = CacheFilePath("Files", CacheFileName(url));
     if (engine::files::Exists(path)) return callback(Success, path);
     Instance()->StartTask(GetFilePath(url, path, callback));
 }
@@ -364,7 +373,7 @@ bool LocalCacheTools::ReleaseTexture(const std::string& key) {
 
 bool LocalCacheTools::ReleaseUnusedSprite(const std::string& key) {
     const auto found = Find(_localSprites, key);
-    if (found == _localSprites.end() || found->second.thing.Holders() > 1) return false;
+    if (found == _localSprites.end() || found->second.thing.HandleCount() > 1) return false;
     _localSprites.erase(found);
     return true;
 }
@@ -375,13 +384,14 @@ void LocalCacheTools::ReleaseAll() {
 }
 
 void LocalCacheTools::OnLoadSprite(const Order& order) {
-    Serve<Sprite>(*order, [](const auto& url, const auto& callback) { LoadSprite(url, callback); });
+    HandleMessage<Sprite>(*order, [](const auto& url, const auto& callback) { LoadSprite(url, callback); });
 }
 void LocalCacheTools::OnLoadTexture2D(const Order& order) {
-    Serve<Picture>(*order, [](const auto& url, const auto& callback) { LoadTexture2D(url, callback); });
+    HandleMessage<Picture>(*order,
+                           [](const auto& url, const auto& callback) { LoadTexture2D(url, callback); });
 }
-void LocalCacheTools::OnLoadBundle(const Order& order) { Serve<Bundle>(*order, &LoadBundle); }
-void LocalCacheTools::OnLoadFile(const Order& order) { Serve<Bytes>(*order, &LoadFile); }
+void LocalCacheTools::OnLoadBundle(const Order& order) { HandleMessage<Bundle>(*order, &LoadBundle); }
+void LocalCacheTools::OnLoadFile(const Order& order) { HandleMessage<Bytes>(*order, &LoadFile); }
 
 void LocalCacheTools::AddListener() {
     engine::MessageBus& bus = engine::MessageBus::Get();

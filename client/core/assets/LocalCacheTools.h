@@ -15,50 +15,55 @@ namespace Message {
 struct Args2;
 }
 
-/// Things that were put together for downloading; Catalog::Shared() knows their keys.
+/// A set of downloadable assets, listed in a catalog file. Catalog::OfSpace() also finds them by their keys.
 struct AssetBundle {
-    /// Of the catalog file that lists them.
+    /// Path of the catalog file.
     std::string file;
 
     template <typename T>
     std::shared_ptr<engine::AssetLoad<T>> LoadAsset(const std::string& key) const {
-        return engine::Catalog::Shared().LoadAsset<T>(key, file);
+        return engine::Catalog::OfSpace().LoadAsset<T>(key, file);
     }
 };
 
-/// What a picture from strangers may cost; 0 is no limit.
+/// Limits for pictures from untrusted sources. 0 means no limit.
 struct PictureLimits {
-    /// In pixels. A larger picture fails without being decoded, a file of more bytes than the largest one has
-    /// pixels without being read to its end.
+    /// Maximum width and height in pixels. Larger pictures fail without being decoded. A download is aborted
+    /// when it exceeds `longestSide` * `longestSide` bytes, or 16 MB if this is 0.
     int longestSide = 0;
-    /// Wider pictures are made smaller before they come.
-    int shownSide = 0;
-    /// For the whole download.
+    /// Maximum width in pixels after loading. Wider pictures are scaled down.
+    int maxWidth = 0;
+    /// Timeout for the whole download.
     std::chrono::milliseconds timeout{0};
-    /// Whether another user has chosen the address. Such pictures have a cache folder of limited size, and
+    /// Whether a user has chosen the address. Such pictures have a cache folder of limited size, and
     /// names that can't be the same as those of other addresses.
     bool isOfUser = false;
 };
 
-/// Pictures and files by address. Each is downloaded once and then read from the cache folder, for ever;
-/// pictures also stay in memory until somebody releases them.
+/// Loads pictures and files by address. Each file is downloaded only once; later calls read it from the cache
+/// folder, where it never expires. Only the folder for pictures of users (see PictureLimits) is emptied when
+/// it has become too large. Pictures also stay in memory until they're released.
 ///
 ///     LocalCacheTools::LoadSprite(url, {this, [this](int32_t code, const auto& sprite) { ... }});
 ///
-/// Callbacks come on the main thread, once, and for a picture in memory inside the call. Without success the
-/// result is none, and only LoadFilePath() still tells where the file would be. What isn't "http://..." or
-/// "https://..." is read as a path of this device: who passes on an address from outside checks that first.
+/// Callbacks are called once, on the main thread. If the picture is in memory, or if LoadFilePath() finds the
+/// file in the cache folder, that happens before the function returns. After a failure, the result is null;
+/// only LoadFilePath() still passes the path where the file would be.
+///
+/// An address that doesn't begin with "http://" or "https://" is read as a path on this device. Check
+/// addresses that come from outside the client before you pass them on.
 class LocalCacheTools : public VR::Singleton2<LocalCacheTools> {
 public:
     using Sprite = engine::Asset<engine::ui::Sprite>;
     using Picture = engine::Asset<engine::Texture>;
     using Bundle = std::shared_ptr<const AssetBundle>;
-    /// None isn't the same as an empty file.
+    /// Null after a failure. An empty file gives an empty string instead.
     using Bytes = std::shared_ptr<const std::string>;
 
     enum Code : int32_t { Success = 0, Failed = 2, Unfinished = 3 };
 
-    /// Under these types callbacks also travel on the bus, in Message::Args2 behind the address.
+    /// Callback for the result of the functions below. Bus messages for AddListener() must contain exactly
+    /// this type.
     template <typename T>
     using Callback = engine::Delegate<void(int32_t code, const T& result)>;
 
@@ -66,24 +71,26 @@ public:
                            PictureLimits limits = {});
     static void LoadTexture2D(const std::string& url, const Callback<Picture>& callback,
                               PictureLimits limits = {});
-    /// A catalog file as content/README.md describes it, in which each entry has an address, a size and a
-    /// checksum; anything else fails.
+    /// Loads a catalog file, whose format is described in content/README.md. Fails if an entry has no
+    /// address, size or checksum.
     static void LoadBundle(const std::string& url, const Callback<Bundle>& callback);
     static void LoadFile(const std::string& url, const Callback<Bytes>& callback);
     static void LoadFilePath(const std::string& url, const Callback<std::string>& callback);
-    /// Always from the network.
+    /// Always downloads the file. Neither reads nor writes the cache.
     static void LoadData(const std::string& url, const Callback<Bytes>& callback);
 
-    // `key` is the address, or the name that the sprite or texture has. False when it isn't in memory.
+    // For the next three functions, `key` is the picture's address, or the name of its sprite or texture.
+    // They return false if the picture isn't in memory.
 
-    /// Destroys it, also for those who still show it.
+    /// The next two functions destroy the picture, even if it's still shown somewhere.
     static bool ReleaseSprite(const std::string& key);
     static bool ReleaseTexture(const std::string& key);
-    /// The same, unless somebody else still holds it.
+    /// Removes the sprite from memory if nothing else uses it; otherwise returns false.
     static bool ReleaseUnusedSprite(const std::string& key);
     static void ReleaseAll();
 
-    /// Serves the topics "LoadSprite", "LoadTexture2D", "LoadBundle" and "LoadFile".
+    /// Starts to handle the topics "LoadSprite", "LoadTexture2D", "LoadBundle" and "LoadFile" on the message
+    /// bus. A message is a Message::Args2 with an address and a Callback, which may be left out.
     void AddListener();
     void RemoveListener();
 

@@ -24,7 +24,8 @@ engine::SceneObject* PoolManager::spawnObject(SceneObject& prefab, engine::Vecto
                                               engine::Quaternion rotation) {
     if (!prefabLookup.Has(&prefab)) warmPool(prefab, 1);
     Pool& pool = *prefabLookup.At(&prefab);
-    // What a scene took along stays marked as out, so that it comes up only once.
+    // Skip objects that were destroyed with their scene. They stay marked as used in the pool, so that each
+    // of them is skipped only once.
     engine::Ref<SceneObject> clone;
     while (!clone) clone = pool.GetItem();
     clone->Transform().SetPosition(position);
@@ -56,13 +57,13 @@ engine::SceneObject* PoolManager::InstantiatePrefab(const SceneObject& prefab) c
 void PoolManager::InstantiatePrefab(const std::string& path,
                                     std::function<void(SceneObject*)> callback) const {
     const std::string key = AssetsCenter::GetAssetsPath(path);
-    engine::Catalog::Internal()
+    engine::Catalog::OfClient()
         .Instantiate(key, Root())
-        ->Then(
-            [key, callback = std::move(callback)](const engine::LoadingOf<engine::Ref<SceneObject>>& load) {
-                if (!load.Result()) engine::LogError("{0} can't be made: {1}", key, load.Error());
-                if (callback) callback(load.Result().Get());
-            });
+        ->Then([key,
+                callback = std::move(callback)](const engine::LoadRequestOf<engine::Ref<SceneObject>>& load) {
+            if (!load.Result()) engine::LogError("Can't create an object from {0}: {1}", key, load.Error());
+            if (callback) callback(load.Result().Get());
+        });
 }
 
 int32_t PoolManager::GetUsedCount(SceneObject& prefab) const {

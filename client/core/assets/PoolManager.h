@@ -10,26 +10,28 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Hands out copies of templates and takes them back for the next one, with a pool for each template.
+/// Reuses objects that are made from templates. Each template has its own pool.
 ///
-/// The pools go with the manager's object; the copies stay with their scenes, and one that was destroyed is
-/// never handed out.
+/// The pools are destroyed with the manager, but the objects stay in their scenes. Objects that were
+/// destroyed are never handed out.
 class PoolManager : public VR::Singleton2<PoolManager> {
 public:
     using SceneObject = engine::SceneObject;
 
-    /// Logs what is in use whenever that has changed.
+    /// Whether to log how many objects are in use, each time this has changed.
     bool logStatus = false;
-    /// Above every copy that is made; may be none.
+    /// Parent of all new objects. If it's null, they go to the root of the active scene.
     engine::Ref<engine::Transform> root;
 
-    /// Makes the template's pool with that many copies, as active as the template. Throws an
-    /// InvalidArgumentError when it has one already.
+    /// Creates the template's pool with `size` objects. They're active if the template is. Throws an
+    /// InvalidArgumentError if the template already has a pool.
     void warmPool(SceneObject& prefab, int32_t size);
-    /// An active copy at this place in the world.
+    /// Returns an object from the template's pool, which grows if necessary. Activates the object and places
+    /// it at this position and rotation in the world.
     SceneObject* spawnObject(SceneObject& prefab, engine::Vector3 position = {},
                              engine::Quaternion rotation = {});
-    /// Hides it. One that isn't out, also one that was given back before, is only hidden and logged.
+    /// Deactivates the object and puts it back into its pool. If the object isn't in use, for example because
+    /// it was released before, only deactivates it and logs a warning.
     void releaseObject(SceneObject* clone);
 
     static void WarmPool(SceneObject& prefab, int32_t size) { Instance()->warmPool(prefab, size); }
@@ -39,12 +41,13 @@ public:
     }
     static void ReleaseObject(SceneObject* clone) { Instance()->releaseObject(clone); }
 
-    // Copies without a pool.
+    // The next two functions create objects that don't belong to a pool.
     SceneObject* InstantiatePrefab(const SceneObject& prefab) const;
-    /// Of a shipped template by its name. None, with a log line, when there is none.
+    /// Loads a shipped template by name and creates an object from it. If that fails, logs an error and
+    /// passes null.
     void InstantiatePrefab(const std::string& path, std::function<void(SceneObject*)> callback) const;
 
-    /// How many copies of the template are out.
+    /// Returns how many of the template's objects are in use.
     int32_t GetUsedCount(SceneObject& prefab) const;
 
     void OnFrame() override;
@@ -59,7 +62,7 @@ private:
     void PrintStatus();
 
     engine::OrderedMap<engine::Ref<SceneObject>, std::unique_ptr<Pool>> prefabLookup;
-    /// Of what is out.
+    /// Objects in use, and the pools that they belong to.
     std::unordered_map<engine::Ref<SceneObject>, Pool*> instanceLookup;
     bool dirty = false;
 };

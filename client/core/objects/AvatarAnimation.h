@@ -7,7 +7,7 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Tells by an avatar's animator what its body is doing.
+/// Reads from an avatar's animator what the avatar is doing, such as walking or sitting.
 class AvatarAnimation {
 public:
     enum AnimState : int32_t {
@@ -21,13 +21,13 @@ public:
         AnimState_Error = 7,
     };
 
-    /// Without an animator every state is AnimState_Error.
+    /// If `animator` is null, GetAnimState() always returns AnimState_Error.
     explicit AvatarAnimation(engine::Animator* animator) : m_animator(animator) {}
 
-    // Both only set how fast the present state plays.
+    // The next two functions don't start an animation: they only set the speed of the current one.
     void PlayMoveAnimation(float speed);
     void PlayIdleAnimation(float speed) { PlayMoveAnimation(speed); }
-    /// Empty when nothing plays.
+    /// Returns the name of the current clip; empty if none is playing.
     std::string GetAnimName() const;
     AnimState GetAnimState() const;
 

@@ -11,18 +11,18 @@ namespace {
 
 using PlayerRecord = NetworkPlayer::PlayerRecord;
 
-uint64_t ShownAvatar(const NetworkPlayer& player) {
+uint64_t AvatarToShow(const NetworkPlayer& player) {
     const std::string& shape = player.transfiguration();
     if (engine::Trim(shape).empty()) return player.AvatarStaticId;
     return Config::Define::Avatar::AvatarTransformation(shape).avatar_id;
 }
 
-void TakePlace(NetworkPlayer& player, const Defines::PlayerInfo& data) {
+void CopyPose(NetworkPlayer& player, const Defines::PlayerInfo& data) {
     player.CurrentPosition = data.Position();
     player.CurrentDirection = data.Direction();
 }
 
-void TakeRecord(NetworkPlayer& player, const Defines::PlayerInfo& data) {
+void CopyRecord(NetworkPlayer& player, const Defines::PlayerInfo& data) {
     Defines::PlayerInfo& record = *player.playerInfo;
     if (data.Name) record.Name = data.Name;
     record.Equipment = data.Equipment;
@@ -37,10 +37,10 @@ void TakeRecord(NetworkPlayer& player, const Defines::PlayerInfo& data) {
     player.nSitNO = data.SitNO;
     player.BindInfo = data.BindInfo;
     if (data.CliType) player.Platform = EnumPlatformType(std::min(*data.CliType, 2u));
-    TakePlace(player, data);
+    CopyPose(player, data);
 }
 
-void TakeAvatar(NetworkPlayer& player, engine::SceneObject* figure, const PlayerRecord& data) {
+void AttachAvatar(NetworkPlayer& player, engine::SceneObject* figure, const PlayerRecord& data) {
     NetworkAvatar* avatar = figure ? figure->GetComponent<NetworkAvatar>() : nullptr;
     player.Avatar = avatar;
     if (!avatar) {
@@ -48,8 +48,8 @@ void TakeAvatar(NetworkPlayer& player, engine::SceneObject* figure, const Player
         return;
     }
     if (const auto animator = figure->GetComponentBelow<ECS_GPUAnimator>(true)) animator->Init();
-    // Others walked on while it was made.
-    if (!player.IsSelf) TakePlace(player, *data);
+    // Update the position of another player, who may have moved while the avatar was being created.
+    if (!player.IsSelf) CopyPose(player, *data);
     avatar->IsStatic = false;
     avatar->OnStaticChanged.Raise(false);
     avatar->IsSelf = player.IsSelf;
@@ -63,17 +63,17 @@ void TakeAvatar(NetworkPlayer& player, engine::SceneObject* figure, const Player
 
 void NetworkUtility::InitPlayer(const std::shared_ptr<NetworkPlayer>& player, const PlayerRecord& data,
                                 std::function<void()> OnInitComplete) {
-    TakeRecord(*player, *data);
+    CopyRecord(*player, *data);
     if (player->Avatar) player->Avatar->Owner().Destroy();
-    player->curShowAvatarID = ShownAvatar(*player);
+    player->curShowAvatarID = AvatarToShow(*player);
 
     const auto complete = std::make_shared<std::function<void()>>(std::move(OnInitComplete));
     const auto answer = [player, data, complete,
-                         number = player->ExpectAvatar()](engine::SceneObject* figure) {
-        if (player->TakesAvatar(number)) {
-            TakeAvatar(*player, figure, data);
+                         number = player->NextAvatarNumber()](engine::SceneObject* figure) {
+        if (player->AcceptAvatar(number)) {
+            AttachAvatar(*player, figure, data);
         } else if (figure && (!player->Avatar || &player->Avatar->Owner() != figure)) {
-            // The player has gone or got another one: nobody would ever take this one away.
+            // The player has left, or has got another avatar. Destroy this one here, since nothing else will.
             figure->Destroy();
         }
         if (const auto once = std::exchange(*complete, nullptr)) once();

@@ -9,11 +9,11 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-using engine::Tell;
+using engine::CallHook;
 
 namespace {
 
-/// The world's numbers of body parts.
+/// Ids of body parts, the same as on the server.
 constexpr int32_t LeftHand = 1, RightHand = 2, Head = 3;
 
 }  // namespace
@@ -24,7 +24,7 @@ void NetworkAvatar::OnCreated() {
 }
 
 void NetworkAvatar::OnDestroyed() {
-    // The headset's binder may have taken the anchors to another place.
+    // Destroy the anchors separately: those of the local player may have been moved below the camera rig.
     for (const engine::Ref<engine::Transform>& anchor : {HeadAnchor, LeftHandAnchor, RightHandAnchor}) {
         if (anchor) anchor->Owner().Destroy();
     }
@@ -34,9 +34,9 @@ void NetworkAvatar::OnDestroyed() {
     NetworkObject::OnDestroyed();
 }
 
-// --- Its walk
+// --- Walking
 
-/// Made on first use, since an avatar may be asked before its creation callback ran.
+/// Creates the AvatarAnimation on first use, because this may be called before OnCreated().
 AvatarAnimation& NetworkAvatar::Animation() {
     if (!m_animation) {
         speedFactor = 5;
@@ -74,7 +74,7 @@ void NetworkAvatar::StopJump() {
     OnJumpEvent.Raise(false);
 }
 
-// --- What the world tells
+// --- Updates from the server
 
 void NetworkAvatar::UpdatePlayerInfo(const PlayerRecord& info) {
     if (!info) return;
@@ -109,7 +109,7 @@ void NetworkAvatar::ReceivePlayerInfo(const PlayerRecord& data) {
     } else if (const auto player = NetworkSetting::Instance()->GetPlayer(Id)) {
         name = player->name().value_or(name);
     }
-    Tell(OnReceivePlayerInfo, data);
+    CallHook(OnReceivePlayerInfo, data);
 }
 
 void NetworkAvatar::ChangePlayerFaceData(const PlayerRecord& info, uint32_t faceModeId, uint32_t facesVersion,
@@ -120,9 +120,11 @@ void NetworkAvatar::ChangePlayerFaceData(const PlayerRecord& info, uint32_t face
     if (OnChangePlayerFaceData) OnChangePlayerFaceData(info, faceModeId, facesVersion, facesToken, surfaceEx);
 }
 
-void NetworkAvatar::ReceivePlayerFaceData(const std::string& faces) { Tell(OnReceivePlayerFaceData, faces); }
+void NetworkAvatar::ReceivePlayerFaceData(const std::string& faces) {
+    CallHook(OnReceivePlayerFaceData, faces);
+}
 void NetworkAvatar::ReceivePlayerStateData(const std::string& state) {
-    Tell(OnReceivePlayerStateData, state);
+    CallHook(OnReceivePlayerStateData, state);
 }
 
 void NetworkAvatar::ReceiveData(const Defines::MapObjectInfo& data, uint64_t timeStamp) {
@@ -137,20 +139,21 @@ engine::Transform* NetworkAvatar::GetPartTransform(int32_t part) const {
 void NetworkAvatar::ReceiveBodyChange(int32_t part, const std::shared_ptr<Defines::TransformInfo>& info) {
     engine::Transform* anchor = GetPartTransform(part);
     if (!anchor || !info) return;
-    engine::Vector3 place = Transform().PointToWorld(info->Position);
-    engine::Quaternion turn = Transform().Rotation() * engine::Quaternion::Euler(info->Direction);
+    engine::Vector3 position = Transform().PointToWorld(info->Position);
+    engine::Quaternion rotation = Transform().Rotation() * engine::Quaternion::Euler(info->Direction);
     if (const engine::Transform* parent = anchor->Parent()) {
-        place = parent->PointToLocal(place);
-        turn = parent->Rotation().Inverse() * turn;
+        position = parent->PointToLocal(position);
+        rotation = parent->Rotation().Inverse() * rotation;
     }
     engine::TweenHandle& move = BodyMoveSequeue[anchor];
     move.Stop();
-    move = engine::Tweens::Get().Start(engine::Sequence(this)
-                                           .Append(engine::Tween::MoveLocal(anchor, TweenDuration, place))
-                                           .Join(engine::Tween::TurnLocal(anchor, TweenDuration, turn)));
+    move = engine::Tweens::Get().Start(
+        engine::Sequence(this)
+            .Append(engine::Tween::MoveLocal(anchor, TweenDuration, position))
+            .AppendParallel(engine::Tween::TurnLocal(anchor, TweenDuration, rotation)));
 }
 
-// --- The own pose
+// --- Sending the local player's pose
 
 void NetworkAvatar::SendPose() {
     CheckAndSendPose(LeftHand, LeftHandAnchor.Get());
@@ -160,8 +163,8 @@ void NetworkAvatar::SendPose() {
 
 void NetworkAvatar::CheckAndSendPose(int32_t partId, engine::Transform* target) {
     if (!target) return;
-    const engine::Quaternion turn = Transform().Rotation().Inverse() * target->Rotation();
-    const PosData pose{Transform().PointToLocal(target->Position()), turn.EulerAngles()};
+    const engine::Quaternion rotation = Transform().Rotation().Inverse() * target->Rotation();
+    const PosData pose{Transform().PointToLocal(target->Position()), rotation.EulerAngles()};
     const auto [last, isNew] = LastPosDatas.try_emplace(partId, pose);
     if (!isNew && last->second == pose) return;
     last->second = pose;

@@ -10,20 +10,20 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// A player in the scene, the own one or another: the object whose body is seen, with anchors for head and
-/// hands right under it.
+/// The avatar of the local player or of another player. Its scene object shows the body. The anchors for the
+/// head and hands are directly below that object.
 ///
-/// Comes from an avatar template; the session module makes it when a NetworkPlayer asks for one, and that
-/// player moves it and destroys it. The look (face, outfit, changed shape) is the business of those who set
-/// the hooks.
+/// When a NetworkPlayer needs an avatar, the downloaded session module creates it. The NetworkPlayer then
+/// moves the avatar and finally destroys it. The face and the outfit are created by the code that sets the
+/// hooks below.
 class NetworkAvatar : public NetworkObject {
 public:
     using PlayerRecord = std::shared_ptr<Defines::PlayerInfo>;
 
-    /// How long a hand takes to a pose that arrived.
+    /// Seconds that a hand takes to move to a new pose from the server.
     static constexpr float TweenDuration = 0.5f;
 
-    // --- Hooks of what makes the avatar's look
+    // --- Hooks for the code that creates the avatar's look
 
     Hook<const PlayerRecord&> OnReceivePlayerInfo;
     Hook<uint64_t /*seat*/> OnReceivePlayerSitNO;
@@ -32,11 +32,11 @@ public:
         OnChangePlayerFaceData;
     Hook<const std::string& /*faces*/> OnReceivePlayerFaceData;
     Hook<const std::string& /*state*/> OnReceivePlayerStateData;
-    /// It has changed into another shape.
+    /// Called when the player has transformed into another character, or back.
     Hook<const PlayerRecord&> OnReceiveNewAvatar;
     engine::Event<bool /*isJumping*/> OnJumpEvent;
 
-    // --- Set in the template
+    // --- Set by the code or the template that makes the avatar
 
     engine::Ref<engine::Transform> emojiPos;
     engine::Ref<engine::Transform> HeadAnchor, LeftHandAnchor, RightHandAnchor;
@@ -44,42 +44,44 @@ public:
     engine::Ref<engine::Animator> modelAnim;
     float speedFactor = 5;
 
-    // --- Its walk, as the binders see it. The template's own events may play animations.
+    // --- Walking. Player binders (client/player) call StartMove(), StopMove() and StartMoveSpeed().
+    // Other code can attach handlers to the events, for example to play animations.
 
     engine::Event<float /*speed*/> OnStartMoveSpeed;
     engine::Event<> OnStartMove, OnStopMove;
-    /// The own avatar's anchors now follow the headset and the controllers.
+    /// Raised when the local player's avatar has been attached to the camera rig, so that its anchors follow
+    /// the headset and the controllers.
     engine::Event<> OnBindSelf;
 
-    /// The face must be made anew.
+    /// Whether the face has changed and must be created again.
     bool OnFaceChanged = true;
     bool IsSelf = false;
     std::string name;
-    /// The avatar's own copy of what it needs of the player's record.
+    /// Copy of the server's data about the player, with only the fields that the avatar needs.
     Defines::PlayerInfo PlayerInfomation;
 
     void StartMove();
     void StopMove();
     void StartMoveSpeed(float speed);
-    /// Not while it sits, sits down or gets up.
+    /// Returns true while the avatar stands, walks or runs; false in all other states, such as sitting down.
     bool CanMove();
     AvatarAnimation& Animation();
-    /// Another model walks from now on.
+    /// Call this after changing `modelAnim`, so that Animation() uses the new animator.
     void RenewAnimation();
 
     Defines::EWalkAction WalkAction() const { return m_walkAction; }
-    /// Starts or ends a jump; None does neither.
+    /// Stores the action. JumpStart also starts a jump, and JumpStop ends it.
     void SetWalkAction(Defines::EWalkAction value);
-    /// The same, for other players.
+    /// Does the same as SetWalkAction(), for avatars of other players.
     void SetNetPlayerWalkAction(Defines::EWalkAction value) { SetWalkAction(value); }
-    /// Without starting or ending a jump.
+    /// Stores the action without starting or ending a jump.
     void StoreWalkAction(Defines::EWalkAction value) { m_walkAction = value; }
     void StartJump();
     void StopJump();
     bool IsJumping() const { return m_isJumping; }
     void SetIsJumping(bool value) { m_isJumping = value; }
 
-    // --- What the world tells
+    // --- Updates from the server
 
     void UpdatePlayerInfo(const PlayerRecord& info);
     virtual void ReceivePlaySitNO(std::optional<uint64_t> seat);
@@ -88,14 +90,14 @@ public:
                                       const std::string& facesToken, const std::string& surfaceEx);
     virtual void ReceivePlayerFaceData(const std::string& faces);
     virtual void ReceivePlayerStateData(const std::string& state);
-    /// Moves hands only: where the whole avatar goes is NetworkPlayer's business.
+    /// Moves only the hands. NetworkPlayer moves the avatar as a whole.
     void ReceiveData(const Defines::MapObjectInfo& data, uint64_t timeStamp) override;
-    /// `info` is relative to the avatar. Hands ease into their pose; other parts don't move.
+    /// Moves a hand smoothly to a pose relative to the avatar. Ignores other body parts.
     void ReceiveBodyChange(int32_t part, const std::shared_ptr<Defines::TransformInfo>& info);
-    /// Of a hand; none for other parts.
+    /// Returns the anchor of a hand; null for other body parts.
     engine::Transform* GetPartTransform(int32_t part) const;
 
-    // --- What the own player's binder sends: the parts that moved relative to the avatar
+    // --- Sending the local player's pose: only the parts that have moved relative to the avatar
 
     void SendPose();
     void CheckAndSendPose(int32_t partId, engine::Transform* target);

@@ -21,7 +21,8 @@ NetworkNpc::NetworkNpc(NpcRecord info, NetworkObject* netObject)
 
 NetworkNpc::~NetworkNpc() { UnRegistEvent(); }
 
-/// The record may outlive this: its handlers find it only while it listens.
+/// Subscribes to the events of `m_info`, the server's record of the NPC. The record may outlive this
+/// NetworkNpc, so the handlers reach the NetworkNpc only through a weak pointer.
 void NetworkNpc::RegistEvent() {
     m_info->ClearEvent();
     m_listening = std::make_shared<NetworkNpc*>(this);
@@ -50,20 +51,22 @@ void NetworkNpc::PreProcNearby(const NetworkObject::VarPoolRecord& pool, bool& s
     std::optional<int32_t> skin;
     if (const auto* text = std::get_if<std::string>(&pool->GetVar(SkinVariable))) {
         skin = engine::ParseInteger<int32_t>(*text);
-        // Content that somebody wrote: a bad number must not cost the other NPCs their update.
-        if (!skin) engine::LogError("NPC {0} has no skin of that name", m_info->Id);
+        // The id comes from a space's content. Only log an invalid one: an exception would keep the other
+        // NPCs from being updated.
+        if (!skin) engine::LogError("The skin id of the NPC {0} isn't a number", m_info->Id);
     } else if (pool->IsDeleted(SkinVariable)) {
         skin = 0;
     }
     if (!skin || *skin == m_info->LocalSkinID) return;
     skinChanged = true;
     postProcData = m_info;
-    // While the old skin still counts, so that the object goes to its own kind. Ends this wrapper, too.
+    // Delete the object before `postProcData` gets the new skin, so that the object goes into the pool of the
+    // old skin. This may also destroy this NetworkNpc.
     NetworkManager::Instance()->DeleteNetObject(Defines::GameObjectType::Npc, postProcData->Id, false);
     postProcData->LocalSkinID = *skin;
 }
 
-// --- What the record tells
+// --- Changes of the record
 
 void NetworkNpc::OnPositionChanged(engine::Vector3 position, engine::Vector3 direction) {
     if (m_netObject) m_netObject->UpdateTransform(position, direction);

@@ -7,17 +7,18 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Between the world's record of an NPC and its scene object: hears what changes and passes it on.
+/// Passes changes that the server reports about an NPC on to the NPC's scene object.
 ///
-/// An NPC with another skin needs another template. Its object then goes at once, and the session makes a new
-/// one. The session makes it, NetworkSetting keeps it.
+/// Each skin has its own template. When the skin changes, this class removes the old scene object at once,
+/// and NetworkManager creates a new one. NetworkManager also creates the NetworkNpc and adds it to
+/// NetworkSetting.
 class NetworkNpc {
 public:
     using NpcRecord = std::shared_ptr<Defines::NpcInfo>;
 
     static constexpr NetworkObjectType NetObjectType = NetworkObjectType::Npc;
 
-    /// Puts the object where the record says.
+    /// Moves `netObject` to the position in `info`, and subscribes to the events of `info`.
     explicit NetworkNpc(NpcRecord info, NetworkObject* netObject = nullptr);
     ~NetworkNpc();
     NetworkNpc(const NetworkNpc&) = delete;
@@ -27,13 +28,14 @@ public:
     NetworkObject* NetObject() const { return m_netObject.Get(); }
 
     void RegistEvent();
-    /// Nobody hears the record's events afterwards.
+    /// Removes all handlers from the events of Info(), including those of other listeners.
     void UnRegistEvent();
     void OnDestroy() { UnRegistEvent(); }
     void OnRecycle() { UnRegistEvent(); }
 
-    /// Puts the object away when the variables that arrived bring another skin, and says so. `postProcData`
-    /// is then the record to make the NPC from again.
+    /// Checks whether the new variables in `pool` change the skin. If so, removes the NPC's object, sets
+    /// `skinChanged` to true, and sets `postProcData` to the data from which the caller must create the
+    /// object again.
     void PreProcNearby(const NetworkObject::VarPoolRecord& pool, bool& skinChanged, NpcRecord& postProcData);
 
 private:
@@ -44,19 +46,20 @@ private:
 
     const NpcRecord m_info;
     const engine::Ref<NetworkObject> m_netObject;
-    /// There while it listens.
+    /// Not null while this object is subscribed to the events of `m_info`. The handlers hold weak pointers to
+    /// this value, so they do nothing once it's reset.
     std::shared_ptr<NetworkNpc*> m_listening;
 };
 
-/// Something that offers the user functions of its own, such as a door to another space.
+/// An object that offers functions to the user, such as a door to another space.
 class NetworkTransferNPC : public NetworkObject {
 public:
     Hook<> OnEnter;
-    /// The last ones that arrived.
+    /// The latest list of functions from the server.
     Defines::ClientFunctionList functionList;
 
     void ReceiveClientFunctions(const Defines::ClientFunctionList& functions) override;
-    /// Asks the world for the function at this place of the list; other numbers do nothing.
+    /// Asks the server to run the function at this index of `functionList`. Ignores an invalid index.
     void Transfer(int32_t index);
 
     void OnCreated() override;

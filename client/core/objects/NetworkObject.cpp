@@ -13,25 +13,27 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-using engine::Tell;
+using engine::CallHook;
 
 namespace proto = ::QELBase::Proto::GameObject;
 
 namespace {
 
 constexpr float SmallestScaleChange = 1e-6f;
-/// A way that is no walk: the object stands there at once.
-constexpr float LongestGlide = 50;
-/// Seconds without a new place, after which its speed tells nothing.
-constexpr double LongRest = 5;
+/// If the new position is at least this many metres away, TweenMove() jumps there instead of moving smoothly.
+constexpr float JumpDistance = 50;
+/// If the last move was more than this many seconds ago, TweenMove() doesn't calculate the speed from it: the
+/// new move takes `minSecs` seconds.
+constexpr double MaxSampleAge = 5;
 
-/// Anybody may size what they own, so a size that is no number changes nothing.
-bool IsAnotherScale(double value, float scale) {
+/// Returns whether `value` is a valid scale that differs from `scale`. Players can send any value for objects
+/// that they own, so this rejects NaN and values that are too large.
+bool IsValidScaleChange(double value, float scale) {
     return std::abs(value) <= std::numeric_limits<float>::max() &&
            std::abs(static_cast<float>(value) - scale) > SmallestScaleChange;
 }
 
-uint64_t OwnPlayerId() {
+uint64_t LocalPlayerId() {
     const auto me = NetworkSetting::Me();
     return me ? me->NetworkId : 0;
 }
@@ -42,7 +44,7 @@ NetworkObject::NetworkObject() : msgGameObjectID(std::make_unique<proto::MsgGame
 
 NetworkObject::~NetworkObject() = default;
 
-// --- Where it stands
+// --- Position, rotation and scale
 
 void NetworkObject::SetPosition(engine::Vector3 value) {
     position = value;
@@ -72,16 +74,16 @@ void NetworkObject::SetPositionAndRotation(engine::Vector3 newPosition, const en
 
 void NetworkObject::ApplyTransform() {
     if (OnApplyTransform)
-        Tell(OnApplyTransform, position, rotation);
+        CallHook(OnApplyTransform, position, rotation);
     else
         Transform().SetPositionAndRotation(position, rotation);
 }
 
 void NetworkObject::ApplyScale() {
-    if (!m_ownScale) m_ownScale = Transform().LocalScale();
+    if (!m_originalScale) m_originalScale = Transform().LocalScale();
     const engine::Vector3 scale = engine::Vector3::One() * localscale;
     if (OnApplyScale)
-        Tell(OnApplyScale, scale);
+        CallHook(OnApplyScale, scale);
     else
         Transform().SetLocalScale(scale);
 }
@@ -91,7 +93,7 @@ void NetworkObject::SetLocalScale(float value) {
         engine::LogError("Only the Owner of NetworkObject can set LocalScale. Call SetOwner first.");
         return;
     }
-    if (!IsAnotherScale(value, localscale)) return;
+    if (!IsValidScaleChange(value, localscale)) return;
     localscale = value;
     ApplyScale();
     SendInteractionRequest(engine::Format("#setPro Scale {0}", value));
@@ -100,7 +102,7 @@ void NetworkObject::SetLocalScale(float value) {
 void NetworkObject::TweenMove(float minSecs, float /*maxDistance*/) {
     engine::Transform& transform = Transform();
     const float distance = engine::Distance(transform.Position(), position);
-    if (distance >= LongestGlide) {
+    if (distance >= JumpDistance) {
         m_move.Stop();
         transform.SetPositionAndRotation(position, rotation);
         return;
@@ -109,26 +111,26 @@ void NetworkObject::TweenMove(float minSecs, float /*maxDistance*/) {
     const float way = engine::Distance(m_sample.position, position);
     if (way <= 0) return;
     const double now = engine::Now();
-    if (now - m_sample.time > LongRest) m_sample.time = now - minSecs;
+    if (now - m_sample.time > MaxSampleAge) m_sample.time = now - minSecs;
     const double passed = now - m_sample.time;
     m_sample = {now, position};
     m_move.Stop();
     m_move = engine::Tweens::Get().Start(
         engine::Sequence(this)
             .Append(engine::Tween::Move(&transform, distance * passed / way, position))
-            .Join(engine::Tween::Turn(&transform, distance * passed / way, rotation))
-            .OnComplete([this] { Tell(OnTweenMoveCompleteCallback); }));
+            .AppendParallel(engine::Tween::Turn(&transform, distance * passed / way, rotation))
+            .OnComplete([this] { CallHook(OnTweenMoveCompleteCallback); }));
 }
 
 void NetworkObject::OnFrame() {
     if (!std::exchange(NeedSendTransform, false)) return;
-    // The sum turns a -0 into a 0, which reads better in a command.
+    // Adding a zero vector turns -0 into 0, which reads better in a command.
     const engine::Vector3 angles = rotation.EulerAngles() + engine::Vector3();
     SendInteractionRequest(
         CreateMoveNpcCmd(position.x, position.y, position.z, angles.x, angles.y, angles.z));
 }
 
-// --- Whose it is
+// --- The owner
 
 bool NetworkObject::IsOwner() const {
     const auto me = NetworkSetting::Me();
@@ -147,14 +149,15 @@ void NetworkObject::SetOwner(Response response) {
     SendInteractionRequest("#setOwner",
                            [self = engine::Ref<NetworkObject>(this), id = Id, response = std::move(response)](
                                NetworkErrorCode code, const Text& text) {
-                               // It may stand for something else by now.
+                               // Compare the id: the object may have been reused for something else in the
+                               // meantime.
                                const bool same = self && self->Id == id;
-                               if (same && code == NetworkErrorCode{}) self->OwnerId = OwnPlayerId();
+                               if (same && code == NetworkErrorCode{}) self->OwnerId = LocalPlayerId();
                                if (response) response(code, text);
                            });
 }
 
-// --- What the world tells
+// --- Updates from the server
 
 void NetworkObject::UpdateTransform(engine::Vector3 newPosition, engine::Vector3 direction) {
     if (IsOwner() && Inited) return;
@@ -178,7 +181,7 @@ void NetworkObject::ReceivePositionAndRotation(engine::Vector3 newPosition,
 void NetworkObject::UpdateScale(const VarPoolRecord& pool) {
     if (!pool) return;
     const auto* scale = std::get_if<double>(&pool->GetVar("usr.scale"));
-    if (!scale || !IsAnotherScale(*scale, localscale)) return;
+    if (!scale || !IsValidScaleChange(*scale, localscale)) return;
     localscale = static_cast<float>(*scale);
     ApplyScale();
 }
@@ -196,20 +199,22 @@ void NetworkObject::ReceiveVarPool(const VarPoolRecord& data, uint64_t timeStamp
     OnReceiveVarPool.Raise(data, timeStamp);
 }
 
-void NetworkObject::EnableNet(const std::shared_ptr<InstantiateNPCMessage>& msg) { Tell(onEnableNet, msg); }
-void NetworkObject::DisableNet() { Tell(onDisableNet); }
-void NetworkObject::ReceiveInteractionUpd(const std::string& cmd) { Tell(OnReceiveInteractionUpd, cmd); }
+void NetworkObject::EnableNet(const std::shared_ptr<InstantiateNPCMessage>& msg) {
+    CallHook(onEnableNet, msg);
+}
+void NetworkObject::DisableNet() { CallHook(onDisableNet); }
+void NetworkObject::ReceiveInteractionUpd(const std::string& cmd) { CallHook(OnReceiveInteractionUpd, cmd); }
 void NetworkObject::ReceiveIntimacyDoUpdSrc(const std::string& actName) {
-    Tell(OnReceiveIntimacyDoUpdSrc, actName);
+    CallHook(OnReceiveIntimacyDoUpdSrc, actName);
 }
 void NetworkObject::ReceiveIntimacyDoUpdDst(const std::string& actName) {
-    Tell(OnReceiveIntimacyDoUpdDst, actName);
+    CallHook(OnReceiveIntimacyDoUpdDst, actName);
 }
 void NetworkObject::ReceiveClientFunctions(const Defines::ClientFunctionList& functions) {
     OnReceiveClientFunction.Raise(functions);
 }
 
-// --- What it asks of the world
+// --- Requests to the server
 
 const proto::MsgGameObjectID& NetworkObject::GetMsgGameObjectID() {
     msgGameObjectID->set_nid(Id);
@@ -237,7 +242,7 @@ std::string NetworkObject::CreateMoveNpcCmd(float x, float y, float z, float dx,
     return engine::Format("#moveNpc {0} {1} {2} {3} {4} {5}", x, y, z, dx, dy, dz);
 }
 
-// --- Its end
+// --- Recycling and destruction
 
 void NetworkObject::OnRecycled() {
     m_move.Stop();
@@ -245,12 +250,12 @@ void NetworkObject::OnRecycled() {
     NeedSendTransform = false;
     Inited = false;
     ResetLocalScale();
-    if (!m_ownScale) return;
+    if (!m_originalScale) return;
     if (OnApplyScale)
         ApplyScale();
     else
-        Transform().SetLocalScale(*m_ownScale);
-    m_ownScale.reset();
+        Transform().SetLocalScale(*m_originalScale);
+    m_originalScale.reset();
 }
 
 void NetworkObject::OnDestroyed() { m_move.Stop(); }

@@ -21,87 +21,96 @@ struct InstantiateNPCMessage;
 
 enum class NetworkObjectType : int32_t { Object = 0, Player = 1, Npc = 2 };
 
-/// A scene object that stands for something in the world: an NPC, a thing, or, as a NetworkAvatar, a player.
+/// Component of a scene object that also exists on the world server: a player's avatar (see NetworkAvatar),
+/// an NPC or another object.
 ///
-/// What the world tells of it reaches it through NetworkNpc or NetworkPlayer. What changes here goes to the
-/// world as a text command on the message bus, one move a frame at most. NetworkSetting keeps all of them by
-/// id, and hides them for the next one of their kind when they leave. Main thread only.
+/// Updates from the server arrive through NetworkNpc or NetworkPlayer. Changes made here are posted on the
+/// message bus as text commands for the server, with at most one move per frame. NetworkSetting stores NPCs
+/// and other objects by id. When one of them leaves, NetworkSetting hides it and reuses it for a new one of
+/// the same kind. Main thread only.
 class NetworkObject : public engine::Component {
 public:
     template <typename... Args>
     using Hook = engine::Delegate<void(Args...)>;
-    /// What the world answered to a command; code 0 is success.
+    /// Callback for the server's response to a command. Code 0 means success.
     using Response = Hook<NetworkErrorCode, const Text&>;
     using VarPoolRecord = std::shared_ptr<Defines::VarPool>;
 
     NetworkObject();
     ~NetworkObject() override;
 
-    // --- For scene scripts. Who listens and what is hooked in outlives the pool.
+    // --- Events and hooks for scene scripts. They keep their handlers when the object is reused from a pool.
 
     engine::Event<const VarPoolRecord&, uint64_t /*timeStamp*/> OnReceiveVarPool;
     engine::Event<const Defines::ClientFunctionList&> OnReceiveClientFunction;
-    // Raised by whoever makes the change.
+    // Code that changes `Id` or `IsStatic` must raise these two events itself.
     engine::Event<uint64_t> OnIDChanged;
     engine::Event<bool> OnStaticChanged;
 
     Hook<const Defines::MapObjectInfo&, uint64_t> OnReceiveData;
-    /// Instead of moving the scene object.
+    /// If set, this is called instead of moving the scene object.
     Hook<engine::Vector3, engine::Quaternion> OnApplyTransform;
-    /// Instead of sizing the scene object.
+    /// If set, this is called instead of scaling the scene object.
     Hook<engine::Vector3> OnApplyScale;
     Hook<const std::string& /*cmd*/> OnReceiveInteractionUpd;
-    // This one did something to somebody, or somebody to it.
+    // The next two are only for avatars. The first is called when this player makes a gesture towards another
+    // player, the second when another player makes a gesture towards this one.
     Hook<const std::string& /*actName*/> OnReceiveIntimacyDoUpdSrc;
     Hook<const std::string& /*actName*/> OnReceiveIntimacyDoUpdDst;
     Hook<> OnTweenMoveCompleteCallback;
     Hook<> OnTweenUpdateCallback;
-    /// With none when the object didn't come by a message.
+    /// Called when the object is added to NetworkSetting, the registry of networked objects. The argument is
+    /// the request for which the object was created, or null.
     Hook<const std::shared_ptr<InstantiateNPCMessage>&> onEnableNet;
     Hook<> onDisableNet;
 
-    /// The world's id of what it stands for; a player's id for an avatar.
+    /// Id on the world server. For an avatar, this is the player's id.
     uint64_t Id = 0;
-    /// The template that it is made from.
+    /// Id of the template from which the object was created.
     uint64_t StaticId = 0;
-    /// The player who may move it; 0 when nobody owns it.
+    /// Id of the player who may move the object; 0 if it has no owner.
     uint64_t OwnerId = 0;
-    /// Has its first full state. Until then the world also moves what the own player owns.
+    /// Whether the object's first full state has arrived. Before that, the server's moves are applied even if
+    /// the local player owns the object.
     bool Inited = false;
-    /// Part of a scene, not made from a template at run time.
+    /// Whether the object is part of a scene, and not created from a template at run time.
     bool IsStatic = true;
     NetworkObjectType objectType = NetworkObjectType::Object;
 
-    // --- Where it stands in the world. A new value moves it at once and goes to the world, whoever owns it.
+    // --- Position and rotation in the world. SetPosition() and SetRotation() move the object at once and
+    // send the change to the server, even if another player owns the object.
 
     engine::Vector3 Position() const { return position; }
     void SetPosition(engine::Vector3 value);
     engine::Quaternion Rotation() const { return rotation; }
     void SetRotation(const engine::Quaternion& value);
     void SyncTransform();
-    /// With `isSync` for its owner only; without it nothing moves yet.
+    /// Stores a new position and rotation. If `isSync` is true, also moves the object and sends the change to
+    /// the server; only the owner may do that.
     void SetPositionAndRotation(engine::Vector3 position, const engine::Quaternion& rotation, bool isSync);
-    /// Glides to where the world last put it, as fast as it moved between the last two calls. The first way,
-    /// and one after a long rest, takes `minSecs`.
+    /// Moves the object smoothly to Position(), at the speed at which Position() has changed since the last
+    /// call. The first move takes `minSecs` seconds, as does a move after a long pause. `maxDistance` is
+    /// ignored.
     void TweenMove(float minSecs, float maxDistance);
 
     float LocalScale() const { return localscale; }
-    /// For its owner only.
+    /// Scales the object and sends the scale to the server. Only the owner may do that.
     void SetLocalScale(float value);
     void ResetLocalScale() { localscale = 1; }
 
-    // --- Whose it is (Component::Owner is the scene object)
+    // --- The player who owns the object. (Component::Owner() is something else: the scene object.)
 
     bool IsOwner() const;
-    /// None when the owner isn't near.
+    /// Returns null if the object has no owner, or if the owner isn't nearby.
     std::shared_ptr<NetworkPlayer> OwnerPlayer() const;
     void SetOwnerPlayer(const std::shared_ptr<NetworkPlayer>& player);
-    /// Asks the world to make the own player its owner.
+    /// Asks the server to make the local player the owner.
     void SetOwner(Response response = nullptr);
 
-    // --- What the world tells
+    // --- Updates from the server
 
-    /// Degrees. Nothing happens to what the own player moves.
+    /// Moves the object. `direction` has Euler angles in degrees. Does nothing if the local player owns the
+    /// object, unless `Inited` is still false.
     void UpdateTransform(engine::Vector3 position, engine::Vector3 direction);
     void UpdateTransform(const std::shared_ptr<Defines::TransformInfo>& info);
     void ReceivePositionAndRotation(engine::Vector3 position, const engine::Quaternion& rotation);
@@ -118,16 +127,16 @@ public:
     virtual void ApplyTransform();
     void ApplyScale();
 
-    // --- What it asks of the world
+    // --- Requests to the server
 
     const QELBase::Proto::GameObject::MsgGameObjectID& GetMsgGameObjectID();
     void SendInteractionRequest(const std::string& cmd, Response response = nullptr);
-    /// It stays until the world takes it away.
+    /// Asks the server to remove the object. It stays in the scene until the server reports that it's gone.
     void DestorySelf();
     static std::string CreateMoveNpcCmd(float x, float y, float z, float dx, float dy, float dz);
 
-    /// For the pools: the next thing that it stands for finds nothing of the last one, neither its size nor a
-    /// move that was still under way.
+    /// Resets the object when it goes into a pool: stops its movement and restores its original scale, so
+    /// that the last use doesn't affect the next one.
     void OnRecycled();
 
     void OnFrame() override;
@@ -141,7 +150,7 @@ protected:
     float localscale = 1;
 
 private:
-    /// Two successive targets of TweenMove tell its speed.
+    /// Target and time of the last TweenMove() call. The next call calculates the object's speed from them.
     struct Sample {
         double time = 0;
         engine::Vector3 position;
@@ -151,8 +160,8 @@ private:
     std::unique_ptr<QELBase::Proto::GameObject::MsgGameObjectID> msgGameObjectID;
     engine::TweenHandle m_move;
     Sample m_sample;
-    /// The size before the world gave it one.
-    std::optional<engine::Vector3> m_ownScale;
+    /// Scale of the scene object before the first ApplyScale(). OnRecycled() restores it.
+    std::optional<engine::Vector3> m_originalScale;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -6,7 +6,7 @@
 #include "client/framework/Cryptography.h"
 #include "engine/scene/Application.h"
 
-// How an avatar moves stands in PlayerMoves.cpp.
+// The code that moves avatars is in PlayerMoves.cpp.
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -14,13 +14,14 @@ namespace {
 
 NetworkManager& Session() { return *NetworkManager::Instance(); }
 
-/// A trouble of the avatar's look must not cost the player its data.
+/// Calls `action` with the avatar, if there is one. Only logs exceptions: an error in the avatar's look must
+/// not keep the player from getting its data.
 template <typename Action>
-void Pass(const engine::Ref<NetworkAvatar>& avatar, Action&& action) {
-    if (avatar) engine::Guarded("Avatar", [&] { action(*avatar); });
+void WithAvatar(const engine::Ref<NetworkAvatar>& avatar, Action&& action) {
+    if (avatar) engine::CatchAndLog("Avatar", [&] { action(*avatar); });
 }
 
-void TellAnimation(const std::string& animation) {
+void PostAnimationUpdate(const std::string& animation) {
     engine::MessageBus::Get().Post(Message::Type::ActionEmojUpdateMsg, animation);
 }
 
@@ -44,9 +45,10 @@ NetworkPlayer::NetworkPlayer(PlayerRecord info, bool isSelfPlayer)
 
 NetworkPlayer::~NetworkPlayer() { ResetTween(); }
 
-// --- What the record tells
+// --- Changes of the record
 
-/// The handler isn't called once the player has stopped listening, nor does the player end within it.
+/// Subscribes to an event of `playerInfo`, the server's data about this player. The handler isn't called
+/// after UnRegistPlayerEvent(). The player can't be destroyed while the handler runs.
 template <typename... Args, typename Handler>
 void NetworkPlayer::Listen(engine::Event<Args...>& event, Handler handler) {
     m_subscriptions.push_back(
@@ -64,7 +66,7 @@ void NetworkPlayer::RegistPlayerEvent() {
     using Self = NetworkPlayer;
     Defines::PlayerInfo& info = *playerInfo;
     const auto update = [](Self& self, const auto&...) { self.UpdatePlayerInfo(self.playerInfo); };
-    const auto tellAnimation = [](Self&, const std::string& name) { TellAnimation(name); };
+    const auto tellAnimation = [](Self&, const std::string& name) { PostAnimationUpdate(name); };
 
     if (IsSelf) {
         Listen(info.OnCurrencyChanged, [](Self&, const auto& money) { Session().SendCurrencyChange(money); });
@@ -115,12 +117,12 @@ void NetworkPlayer::OnDestroy() {
     if (Avatar) Avatar->Owner().Destroy();
 }
 
-uint64_t NetworkPlayer::ExpectAvatar() {
+uint64_t NetworkPlayer::NextAvatarNumber() {
     m_isNewAvatar = false;
     return m_expectedAvatar = ++m_lastAvatar;
 }
 
-bool NetworkPlayer::TakesAvatar(uint64_t number) {
+bool NetworkPlayer::AcceptAvatar(uint64_t number) {
     if (!Connected || number != m_expectedAvatar) return false;
     m_expectedAvatar = 0;
     return m_isNewAvatar = true;
@@ -137,7 +139,7 @@ void NetworkPlayer::SetMiscProp() {
     nAppealNO = playerInfo->AppealNO;
 }
 
-// --- On to the avatar
+// --- Updates for the avatar
 
 void NetworkPlayer::UpdatePlayerInfo(const PlayerRecord& curPlayer) {
     ReceivePlayerInfo(curPlayer);
@@ -147,31 +149,31 @@ void NetworkPlayer::UpdatePlayerInfo(const PlayerRecord& curPlayer) {
 }
 
 void NetworkPlayer::ReceivePlayerInfo(const PlayerRecord& data) {
-    Pass(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceivePlayerInfo(data); });
+    WithAvatar(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceivePlayerInfo(data); });
 }
 void NetworkPlayer::ReceiveData(const Defines::MapObjectInfo& data, uint64_t timeStamp) {
-    Pass(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceiveData(data, timeStamp); });
+    WithAvatar(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceiveData(data, timeStamp); });
 }
 void NetworkPlayer::ReceivePlayerStateData(const std::string& state) {
-    Pass(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceivePlayerStateData(state); });
+    WithAvatar(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceivePlayerStateData(state); });
 }
 void NetworkPlayer::ReceivePlayerFaceData(const std::string& newFaces) {
-    Pass(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceivePlayerFaceData(newFaces); });
+    WithAvatar(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceivePlayerFaceData(newFaces); });
 }
 void NetworkPlayer::ReceiveTransfiguration(const PlayerRecord& data) {
-    Pass(Avatar, [&](NetworkAvatar& avatar) { avatar.OnReceiveNewAvatar(data); });
+    WithAvatar(Avatar, [&](NetworkAvatar& avatar) { avatar.OnReceiveNewAvatar(data); });
 }
 void NetworkPlayer::ReceiveBodyChange(int32_t part, const std::shared_ptr<TransformInfo>& info) {
-    Pass(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceiveBodyChange(part, info); });
+    WithAvatar(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceiveBodyChange(part, info); });
 }
 void NetworkPlayer::ReceiveIntimacyDoUpdSrc(const std::string& actName) {
-    Pass(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceiveIntimacyDoUpdSrc(actName); });
+    WithAvatar(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceiveIntimacyDoUpdSrc(actName); });
 }
 void NetworkPlayer::ReceiveIntimacyDoUpdDst(const std::string& actName) {
-    Pass(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceiveIntimacyDoUpdDst(actName); });
+    WithAvatar(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceiveIntimacyDoUpdDst(actName); });
 }
 void NetworkPlayer::ReceiveInteractionUpd(const std::string& cmd) {
-    Pass(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceiveInteractionUpd(cmd); });
+    WithAvatar(Avatar, [&](NetworkAvatar& avatar) { avatar.ReceiveInteractionUpd(cmd); });
     GlobalData::SendCoreEvent(Message::CoreEventType::InteractionUpd, cmd);
 }
 

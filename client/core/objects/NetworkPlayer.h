@@ -14,31 +14,34 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 enum class EnumPlatformType : int32_t;
 
-/// Where a player walks.
+/// A player's walk from one place to another.
 struct PlayerWalkData {
     uint64_t PlayerId = 0;
     /// Euler angles in degrees.
     engine::Vector3 Direction;
     engine::Vector3 StartPos;
     engine::Vector3 EndPos;
-    /// The positions are relative to the player's vehicle.
+    /// Whether the positions are relative to the player's vehicle.
     bool IsRelativeMove = false;
     EWalkAction walkAction{};
 };
 
-/// A player of the current space: the own one (GlobalData::Me) or one that is near (NetworkSetting).
+/// A player in the current space: the local player (GlobalData::Me), or another one nearby (in
+/// NetworkSetting).
 ///
-/// Hears what changes in the world's record of that player and passes it on to the avatar, which comes later
-/// and may be missing at any time. Others' avatars glide after the moves that arrive, 0.6 seconds at most;
-/// the own one's moves go out on the message bus. Made with std::make_shared by the session; who lets go of a
-/// player calls OnDestroy(). Main thread only.
+/// Listens for changes that the server reports about the player, and passes them on to the avatar. The avatar
+/// is created later, and may be null at any time. Avatars of other players move smoothly to each new
+/// position, in at most 0.6 seconds. The local player's moves are posted on the message bus.
+///
+/// NetworkManager creates players with std::make_shared. Call OnDestroy() before you release one. Main thread
+/// only.
 class NetworkPlayer : public std::enable_shared_from_this<NetworkPlayer> {
 public:
     using PlayerRecord = std::shared_ptr<Defines::PlayerInfo>;
 
     static constexpr float MaxMoveSynDuration = 0.6f;
 
-    /// With an empty record.
+    /// Creates a player with a new `playerInfo`, in which only the id is set.
     explicit NetworkPlayer(uint64_t networkId, std::string hashId = {}, bool isSelf = false);
     NetworkPlayer(PlayerRecord info, bool isSelfPlayer);
     ~NetworkPlayer();
@@ -47,31 +50,33 @@ public:
 
     const bool IsSelf;
     const uint64_t NetworkId;
-    /// The MD5 of the id; empty for a player made from an id.
+    /// MD5 hash of the id, or the constructor's `hashId` if the player was created with an id alone.
     const std::string HashId;
-    /// The world's own record, never none.
+    /// The server's data about the player, which the world service keeps up to date. Never null.
     PlayerRecord playerInfo;
-    /// It counts: among those near, or as the own player. An avatar that comes too late isn't taken.
+    /// True while this is the local player or a player in NetworkSetting. If false, the player rejects
+    /// avatars that are still being created.
     bool Connected = false;
-    /// The face last put on.
+    /// The latest face data that was passed to the avatar.
     std::string faces;
     uint32_t facesVersion = 0;
     std::optional<int64_t> nAppealNO;
-    /// The seat it sits on.
+    /// Number of the player's seat; std::nullopt or 0 if the player isn't seated.
     std::optional<int64_t> nSitNO;
     uint64_t AvatarStaticId = 0;
-    /// The template that is seen: another one than AvatarStaticId while it has changed shape.
+    /// Id of the template that the avatar shows. Differs from AvatarStaticId while the player is transformed
+    /// into another character.
     uint64_t curShowAvatarID = 0;
     std::shared_ptr<VehicleBindInfo> BindInfo;
     bool bBindVehicle = false;
     engine::Ref<NetworkAvatar> Avatar;
     EnumPlatformType Platform{};
-    // Where the avatar last stood in the world; degrees.
+    // The avatar's last position in the world, and its Euler angles in degrees.
     engine::Vector3 CurrentPosition, CurrentDirection;
-    /// Metres a second.
+    /// Walking speed in metres per second.
     float MoveSpeed = 2;
 
-    // --- Members of the record
+    // --- Fields of `playerInfo`
 
     Text& name() const { return playerInfo->Name; }
     std::string& headIcon() const { return playerInfo->HeadIcon; }
@@ -87,16 +92,16 @@ public:
 
     void RegistPlayerEvent();
     void UnRegistPlayerEvent();
-    /// Ends the moves and the avatar.
+    /// Unsubscribes from the events of `playerInfo`, stops the movement and destroys the avatar.
     void OnDestroy();
 
-    /// 1, 2, 3 ...
+    /// Returns 1 in the first call, then 2, 3 and so on.
     uint64_t GetNextReliableId() { return ++m_lastReliableId; }
     bool GetNAppealNO(int64_t& value) const;
     bool IsOnVehicle() const { return bBindVehicle && BindInfo; }
     void SetMiscProp();
 
-    // --- What the world tells, passed on to the avatar when there is one
+    // --- Updates from the server. They're passed on to the avatar if there is one.
 
     void UpdatePlayerInfo(const PlayerRecord& curPlayer);
     void ReceivePlayerInfo(const PlayerRecord& data);
@@ -107,31 +112,34 @@ public:
     void ReceiveBodyChange(int32_t part, const std::shared_ptr<TransformInfo>& info);
     void ReceiveIntimacyDoUpdSrc(const std::string& actName);
     void ReceiveIntimacyDoUpdDst(const std::string& actName);
-    /// Also tells the other parts of the client.
+    /// Passes the text command to the avatar. Also posts it as a core event, for other parts of the client.
     void ReceiveInteractionUpd(const std::string& cmd);
     void ReceivePlayerBindInfo(const PlayerInfo& data);
 
-    // --- Moves of others
+    // --- Movement of other players
 
     void ReceiveMoveData(const PlayerWalkData& data);
-    /// Glides there from where the avatar is, looking where it goes, and ends in `direction`. `isLocal`: both
-    /// are relative to the vehicle.
+    /// Moves the avatar to `position` within `duration` seconds. On the way, it faces the direction of its
+    /// movement; at the end, it faces `direction`. If `isLocal` is true, `position` and `direction` are
+    /// relative to the player's vehicle, and the avatar already turns to `direction` on the way.
     void MoveTo(engine::Vector3 position, engine::Vector3 direction, float duration, bool isLocal);
     /// Stops the avatar where it is.
     void ResetTween();
 
-    /// The own player goes to `target`, a point in the world, facing CurrentDirection. The point (1, 1, 1)
-    /// means nothing and isn't sent.
+    /// Reports that the local player moves to `target`, a point in the world, facing CurrentDirection. Sends
+    /// nothing if `target` is (1, 1, 1), which means "no target".
     void SendStartMove(engine::Vector3 target, EWalkAction walkAction);
 
-    // --- For the one who has the avatar made (NetworkUtility::InitPlayer)
+    // --- Creating avatars. For NetworkUtility::InitPlayer() and its callers.
 
-    /// A number for a new avatar; from now on no earlier one is waited for.
-    uint64_t ExpectAvatar();
-    /// True once, for the avatar that is still waited for.
-    bool TakesAvatar(uint64_t number);
-    /// True once after each that was taken, whoever asked for it.
-    bool ShowsNewAvatar() { return std::exchange(m_isNewAvatar, false); }
+    /// Returns a number for a new avatar. Avatars with earlier numbers are rejected from now on.
+    uint64_t NextAvatarNumber();
+    /// Returns whether the player accepts an avatar. `number` is the result of NextAvatarNumber(): only the
+    /// newest number is accepted, and only once.
+    bool AcceptAvatar(uint64_t number);
+    /// Returns true only in the first call after an avatar has been accepted, no matter for which request the
+    /// avatar was created.
+    bool ConsumeNewAvatar() { return std::exchange(m_isNewAvatar, false); }
 
 private:
     template <typename... Args, typename Handler>
@@ -139,12 +147,13 @@ private:
 
     void OnMove(const std::shared_ptr<Defines::PlayerMoveData>& data);
     engine::Transform* Vehicle() const;
-    void GetOn(engine::Transform& vehicle);
-    void GetOff();
-    float DurationOf(float distance) const;
-    void NoteWhereItStands();
+    void EnterVehicle(engine::Transform& vehicle);
+    void LeaveVehicle();
+    float MoveDuration(float distance) const;
+    void StorePose();
 
-    /// There while it listens.
+    /// Not null while this player is subscribed to the events of `playerInfo`. The handlers hold weak
+    /// pointers to this value, so they do nothing once it's reset.
     std::shared_ptr<NetworkPlayer*> m_listening;
     std::vector<engine::Subscription> m_subscriptions;
     engine::TweenHandle m_move;
@@ -153,7 +162,8 @@ private:
     bool m_isNewAvatar = false;
 };
 
-/// A player got on a vehicle or off it.
+/// Posted by NetworkPlayer::ReceivePlayerBindInfo() when the player has got on or off a vehicle. The client
+/// itself doesn't call that function.
 constexpr engine::Topic<std::shared_ptr<NetworkPlayer>> PlayerBindInfoChanged{"PlayerBindInfoChanged"};
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -12,7 +12,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 using APPFramework::Utility::LoggerUtils;
 
-// --- Objects of either registry
+// --- NetworkObjectTable
 
 NetworkObject* NetworkObjectTable::GetObject(uint64_t id) const {
     const auto found = NetworkObjectMap.find(id);
@@ -30,19 +30,19 @@ std::vector<NetworkObject*> NetworkObjectTable::RemoveAllObjects() {
     return made;
 }
 
-bool NetworkObjectTable::Enter(NetworkObject& object) {
+bool NetworkObjectTable::Register(NetworkObject& object) {
     if (GetObject(object.Id)) {
         engine::LogError("AddObject Error. NetworkObject with Id {0} allready exist.", object.Id);
         return false;
     }
-    // One that was destroyed behind the registry's back may still hold the place.
-    Leave(object.Id);
+    // Remove the entry of an object that had this id and was destroyed without leaving the registry.
+    Unregister(object.Id);
     NetworkObjectMap[object.Id] = &object;
     NetworkObjects.push_back(&object);
     return true;
 }
 
-NetworkObject* NetworkObjectTable::Leave(uint64_t id) {
+NetworkObject* NetworkObjectTable::Unregister(uint64_t id) {
     const auto found = NetworkObjectMap.find(id);
     if (found == NetworkObjectMap.end()) return nullptr;
     const engine::Ref<NetworkObject> object = found->second;
@@ -63,10 +63,10 @@ void NetworkObjectTable::ReadTemplates(const std::vector<Template>& templates,
     Inited = true;
 }
 
-void NetworkObjectTable::Pool(NetworkObject& object, PoolKey key) {
+void NetworkObjectTable::AddToPool(NetworkObject& object, PoolKey key) {
     object.OnRecycled();
     Objects& pool = ObjectPool[key];
-    // Put away twice, it would stand for two things at once.
+    // Add the object only once. Otherwise it would be used for two things at the same time.
     if (std::find(pool.begin(), pool.end(), &object) == pool.end()) pool.push_back(&object);
 }
 
@@ -92,7 +92,7 @@ void NetworkSetting::OnStarted() {
 }
 
 void NetworkSetting::OnDestroyed() {
-    // Whose avatar is still being made must not appear in the next scene.
+    // Delete the players, or avatars that are still being created would appear in the next scene.
     DeleteAllPlayer();
     DeleteAllNpc();
     Singleton2::OnDestroyed();
@@ -142,10 +142,11 @@ void NetworkSetting::AddNpc(const Npc& npc) {
     if (!npc) return;
     const uint64_t id = npc->Info()->Id;
     Npc& place = NpcMap[id];
-    // One that has lost its object would keep the new one from hearing anything.
+    // Replace an NPC whose object is gone. If it stayed, the new NPC's object would get no updates.
     const bool stays = place && (GetObject(id) || !npc->NetObject());
     const Npc other = stays ? npc : std::exchange(place, npc);
-    // Both may be on one record, which then tells nobody.
+    // Both NPCs, the old and the new one, may be subscribed to the same NpcInfo. UnRegistEvent() then removes
+    // the handlers of both, so subscribe the remaining NPC again.
     if (other) {
         other->UnRegistEvent();
         place->RegistEvent();
@@ -169,18 +170,18 @@ NetworkSetting::NpcRecord NetworkSetting::GetNearbyNPC(uint64_t nid) const {
     return found == nearbyNPCs.end() ? nullptr : found->second;
 }
 
-int32_t NetworkSetting::SkinOf(uint64_t id) const {
+int32_t NetworkSetting::NpcSkinId(uint64_t id) const {
     if (const NpcRecord near = GetNearbyNPC(id)) return near->LocalSkinID;
     const Npc npc = GetNpc(id);
     return npc ? npc->Info()->LocalSkinID : 0;
 }
 
 void NetworkSetting::AddObject(NetworkObject* object, const std::shared_ptr<InstantiateNPCMessage>& instMsg) {
-    if (object && Enter(*object)) object->EnableNet(instMsg);
+    if (object && Register(*object)) object->EnableNet(instMsg);
 }
 
 bool NetworkSetting::DeleteObject(uint64_t id) {
-    const engine::Ref<NetworkObject> object = Leave(id);
+    const engine::Ref<NetworkObject> object = Unregister(id);
     const bool wasThere(object);
     if (object) object->DisableNet();
     RecycleObject(object.Get());
@@ -198,7 +199,7 @@ void NetworkSetting::DeleteAllObjects() {
 void NetworkSetting::RecycleObject(NetworkObject* obj) {
     if (!obj) return;
     if (const Npc npc = GetNpc(obj->Id)) npc->UnRegistEvent();
-    Pool(*obj, {obj->StaticId, SkinOf(obj->Id)});
+    AddToPool(*obj, {obj->StaticId, NpcSkinId(obj->Id)});
     const engine::Ref<NetworkObject> object = obj;
     SendDeleteNpcMessage(obj->Transform());
     HideNetworkObject(object.Get());
@@ -228,11 +229,11 @@ void NetworkSettingGlobal::OnStarted() {
 }
 
 void NetworkSettingGlobal::AddObject(NetworkObject* object) {
-    if (object) Enter(*object);
+    if (object) Register(*object);
 }
 
 bool NetworkSettingGlobal::DeleteObject(uint64_t id) {
-    NetworkObject* object = Leave(id);
+    NetworkObject* object = Unregister(id);
     RecycleObject(object);
     return object != nullptr;
 }
@@ -245,7 +246,7 @@ void NetworkSettingGlobal::DeleteAllObjects() {
 void NetworkSettingGlobal::RecycleObject(NetworkObject* obj) {
     if (!obj) return;
     const auto npc = NetworkSetting::Instance()->GetNpc(obj->Id);
-    Pool(*obj, {obj->StaticId, npc ? npc->Info()->LocalSkinID : 0});
+    AddToPool(*obj, {obj->StaticId, npc ? npc->Info()->LocalSkinID : 0});
     Hide(*obj, Owner());
 }
 

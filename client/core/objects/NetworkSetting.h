@@ -15,46 +15,48 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 class NetworkNpc;
 class NetworkPlayer;
 
-/// Networked objects by id, their templates, and those that are hidden until the next one of their kind
-/// comes.
+/// A registry of networked objects by id, with their templates and with pools of hidden objects for reuse.
 class NetworkObjectTable {
 public:
     using Template = engine::Asset<engine::Template>;
     using Objects = std::vector<engine::Ref<NetworkObject>>;
 
     std::unordered_map<PoolKey, Template> ObjectPrefabsDict;
-    /// The last one put in comes out first.
+    /// Hidden objects by template. The one that was added last is reused first.
     std::unordered_map<PoolKey, Objects> ObjectPool;
     bool Inited = false;
 
-    /// None when it isn't registered or was destroyed.
+    /// Returns null if no object has this id, or if the object has been destroyed.
     NetworkObject* GetObject(uint64_t id) const;
-    /// In the order in which they came. Those that were destroyed read none.
+    /// Returns the objects in the order in which they were added. References to destroyed objects are null.
     const Objects& GetAllObjects() const { return NetworkObjects; }
-    /// Hands over what was made from templates, and forgets it; parts of the scene stay.
+    /// Removes all objects that were created from templates, and returns them. Objects that are part of the
+    /// scene stay registered.
     std::vector<NetworkObject*> RemoveAllObjects();
 
 protected:
     ~NetworkObjectTable() = default;
 
-    /// False, with a log line, for an id that is taken.
-    bool Enter(NetworkObject& object);
-    /// The object, which counts no more; none when there was none.
-    NetworkObject* Leave(uint64_t id);
-    /// Under the templates' own ids.
+    /// Registers an object. Returns false and logs an error if its id is taken.
+    bool Register(NetworkObject& object);
+    /// Removes an object from the registry and returns it. Returns null if there's none with this id.
+    NetworkObject* Unregister(uint64_t id);
+    /// Stores the templates by their StaticId, for the default skin. Calls `complain` for each template
+    /// without a NetworkObject.
     void ReadTemplates(const std::vector<Template>& templates, void (*complain)(const std::string& name));
-    void Pool(NetworkObject& object, PoolKey key);
+    void AddToPool(NetworkObject& object, PoolKey key);
     static void Hide(NetworkObject& object, engine::SceneObject& below);
 
     Objects NetworkObjects;
     std::unordered_map<uint64_t, engine::Ref<NetworkObject>> NetworkObjectMap;
 };
 
-/// Who and what is in the current space: the other players, the NPCs, and the objects that stand for them.
+/// The other players and the NPCs in the current space, with their scene objects.
 ///
-/// It goes with its scene and is made anew at the next access. The session fills it. Players that leave are
-/// destroyed with their avatars; objects are hidden below the registry's own object and used again. A
-/// template for another skin than the default one has to be put into ObjectPrefabsDict itself.
+/// This registry is destroyed with its scene, and the next call of Instance() creates a new one.
+/// NetworkManager fills it. When a player leaves, their avatar is destroyed. When an NPC or another object
+/// disappears, its scene object is only deactivated, and reused later. Init() registers templates for the
+/// default skin only; add those for other skins to ObjectPrefabsDict.
 class NetworkSetting : public VR::Singleton2<NetworkSetting>, public NetworkObjectTable {
 public:
     using Player = std::shared_ptr<NetworkPlayer>;
@@ -63,20 +65,22 @@ public:
 
     std::vector<Template> ObjectPrefabs;
 
-    /// Reads the templates, and puts the scene's own networked objects away until the world reports them.
+    /// Registers the templates in `ObjectPrefabs`, from which objects are created when the server reports
+    /// them. Objects that the scene already contains are hidden until the server reports them.
     void Init();
 
     static Player Me();
     Player GetPlayer(uint64_t id) const;
-    /// In the order in which they came.
+    /// Returns the other players in the order in which they were added.
     const std::vector<Player>& GetAllPlayer() const { return Players; }
-    /// A second one with the same id is refused and stays unconnected.
+    /// Adds a player and sets its `Connected` flag. Only logs an error if there's already a player with the
+    /// same id.
     void AddPlayer(const Player& player);
     bool DeletePlayer(uint64_t id);
     void DeleteAllPlayer();
 
     Npc GetNpc(uint64_t id) const;
-    /// The first one of an id stays for as long as its object is here.
+    /// Adds an NPC. If there's already one with the same id, that one stays, unless its object is gone.
     void AddNpc(const Npc& npc);
     bool DeleteNpc(uint64_t id);
     void DeleteAllNpc();
@@ -86,15 +90,16 @@ public:
     void RemoveNearbyNPC(uint64_t nid) { nearbyNPCs.erase(nid); }
 
     void AddObject(NetworkObject* object, const std::shared_ptr<InstantiateNPCMessage>& instMsg = nullptr);
-    /// Puts it away, and forgets its NPC.
+    /// Hides the object for reuse and removes the NetworkNpc with the same id. Returns false if there's no
+    /// such object.
     bool DeleteObject(uint64_t id);
     void DeleteAllObjects();
-    /// Puts it away for the next one of its template and skin.
+    /// Hides the object and adds it to the pool for its template and skin.
     void RecycleObject(NetworkObject* obj);
     void HideNetworkObject(NetworkObject* obj);
     void SendDeleteNpcMessage(engine::Transform& trans);
-    /// The skin that this NPC's object has put on; 0 when it is unknown.
-    int32_t SkinOf(uint64_t id) const;
+    /// Returns the skin of the NPC's object; 0 if the NPC is unknown.
+    int32_t NpcSkinId(uint64_t id) const;
 
     void OnStarted() override;
     void OnDestroyed() override;
@@ -108,7 +113,8 @@ private:
     std::unordered_map<uint64_t, NpcRecord> nearbyNPCs;
 };
 
-/// Templates that every space may use when it has none of its own, with a pool for them.
+/// A second registry of networked objects, for those of which the current space has no template. It has its
+/// own templates and its own pools of hidden objects for reuse.
 class NetworkSettingGlobal : public VR::Singleton2<NetworkSettingGlobal>, public NetworkObjectTable {
 public:
     std::vector<Template> ObjectPrefabs;

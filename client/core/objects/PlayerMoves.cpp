@@ -7,7 +7,7 @@
 #include "client/framework/LoggerUtils.h"
 #include "engine/scene/Application.h"
 
-// Where players go: others' avatars after what arrives, the own player's moves to the world.
+// Moves other players' avatars as the server reports it, and sends the local player's moves.
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -16,15 +16,16 @@ using engine::Vector3;
 
 namespace {
 
-/// On a vehicle a step this short isn't worth a move.
-constexpr float SmallestRide = 0.1f;
-/// How fast a figure turns to where it goes: the part of the way that a second would take.
+/// Avatars on a vehicle ignore moves of up to this many metres.
+constexpr float MinVehicleMove = 0.1f;
+/// How fast a walking avatar turns: each frame turns it by the part TurnRate * FrameTime() of the remaining
+/// angle.
 constexpr float TurnRate = 10;
 
 bool IsSeated(const Defines::PlayerInfo& player) { return player.SitNO.value_or(0) != 0; }
 
-/// While it walks it looks where it goes, unless that is backwards.
-void TurnAlong(engine::Transform& figure, Vector3 way, Vector3 facing) {
+/// Turns a walking avatar to its walking direction, or to `facing` if it walks backwards.
+void FaceWalkingDirection(engine::Transform& figure, Vector3 way, Vector3 facing) {
     if (way.SquaredLength() == 0) return;
     if (engine::Dot(way, facing) < 0) return figure.SetForward(facing);
     const float part = engine::FrameTime() * TurnRate;
@@ -40,22 +41,23 @@ engine::Transform* NetworkPlayer::Vehicle() const {
     return vehicle ? &vehicle->Transform() : nullptr;
 }
 
-void NetworkPlayer::GetOn(engine::Transform& vehicle) {
+void NetworkPlayer::EnterVehicle(engine::Transform& vehicle) {
     Avatar->Owner().SetParent(&vehicle.Owner());
     LoggerUtils::Log("get on vehicle", "vehicle", LoggerUtils::lightblue);
 }
 
-void NetworkPlayer::GetOff() {
+void NetworkPlayer::LeaveVehicle() {
     Avatar->Owner().SetParent(nullptr);
     LoggerUtils::Log("get off vehicle", "vehicle", LoggerUtils::lightblue);
 }
 
-float NetworkPlayer::DurationOf(float distance) const {
-    // For no way at no speed the quotient is no number, and the first of the two counts.
+float NetworkPlayer::MoveDuration(float distance) const {
+    // Keep the order of the arguments: if distance and speed are both 0, the quotient is NaN, and std::min()
+    // then returns its first argument.
     return std::min(MaxMoveSynDuration, distance / MoveSpeed);
 }
 
-// --- Others
+// --- Other players
 
 void NetworkPlayer::OnMove(const std::shared_ptr<Defines::PlayerMoveData>& data) {
     if (!Avatar) return;
@@ -69,13 +71,13 @@ void NetworkPlayer::OnMove(const std::shared_ptr<Defines::PlayerMoveData>& data)
     if (IsOnVehicle()) {
         engine::Transform* vehicle = Vehicle();
         if (!vehicle) return MoveTo(data->EndPos, data->Direction, 0, data->IsRelativeMove);
-        if (!figure.Parent()) GetOn(*vehicle);
-        if (engine::Distance(figure.LocalPosition(), target) <= SmallestRide) return;
+        if (!figure.Parent()) EnterVehicle(*vehicle);
+        if (engine::Distance(figure.LocalPosition(), target) <= MinVehicleMove) return;
         target = vehicle->PointToWorld(target);
     } else if (figure.Parent()) {
-        GetOff();
+        LeaveVehicle();
     }
-    MoveTo(data->EndPos, data->Direction, DurationOf(engine::Distance(figure.Position(), target)),
+    MoveTo(data->EndPos, data->Direction, MoveDuration(engine::Distance(figure.Position(), target)),
            data->IsRelativeMove);
 }
 
@@ -87,16 +89,16 @@ void NetworkPlayer::ReceiveMoveData(const PlayerWalkData& data) {
     const engine::Transform& figure = Avatar->Transform();
     if (data.IsRelativeMove) {
         engine::Transform* vehicle = figure.Parent() ? nullptr : Vehicle();
-        if (vehicle) GetOn(*vehicle);
+        if (vehicle) EnterVehicle(*vehicle);
     } else if (figure.Parent()) {
-        GetOff();
+        LeaveVehicle();
     }
-    // Off a vehicle both places are the same.
-    MoveTo(data.EndPos, data.Direction, DurationOf(engine::Distance(figure.LocalPosition(), data.EndPos)),
+    // `EndPos` and LocalPosition() are both relative to the vehicle, or to the world if there's no vehicle.
+    MoveTo(data.EndPos, data.Direction, MoveDuration(engine::Distance(figure.LocalPosition(), data.EndPos)),
            data.IsRelativeMove);
 }
 
-void NetworkPlayer::NoteWhereItStands() {
+void NetworkPlayer::StorePose() {
     if (!Avatar) return;
     CurrentPosition = Avatar->Transform().Position();
     CurrentDirection = Avatar->Transform().Euler();
@@ -111,20 +113,20 @@ void NetworkPlayer::MoveTo(Vector3 position, Vector3 direction, float duration, 
     if (isLocal) {
         if (const engine::Transform* vehicle = Vehicle()) {
             const Vector3 angles = vehicle->DirectionToWorld(direction);
-            move.Join(engine::Tween::Turn(figure, duration, engine::Quaternion::Euler(angles)));
+            move.AppendParallel(engine::Tween::Turn(figure, duration, engine::Quaternion::Euler(angles)));
         }
-        move.OnStep([this] { NoteWhereItStands(); });
+        move.OnStep([this] { StorePose(); });
     } else {
         const Vector3 facing =
-            (engine::Quaternion::Euler(direction) * Vector3::Forward()).Level().Normalised();
+            (engine::Quaternion::Euler(direction) * Vector3::Forward()).Horizontal().Normalised();
         move.OnStep([this, figure, facing, last = figure->Position()]() mutable {
             const Vector3 now = figure->Position();
-            TurnAlong(*figure, (now - std::exchange(last, now)).Level().Normalised(), facing);
-            NoteWhereItStands();
+            FaceWalkingDirection(*figure, (now - std::exchange(last, now)).Horizontal().Normalised(), facing);
+            StorePose();
         });
         move.OnComplete([this, figure, facing] {
             figure->SetForward(facing);
-            NoteWhereItStands();
+            StorePose();
         });
     }
     m_move = engine::Tweens::Get().Start(std::move(move));
@@ -132,7 +134,7 @@ void NetworkPlayer::MoveTo(Vector3 position, Vector3 direction, float duration, 
 
 void NetworkPlayer::ResetTween() { m_move.Stop(); }
 
-// --- The own player
+// --- The local player
 
 void NetworkPlayer::SendStartMove(Vector3 target, EWalkAction walkAction) {
     if (target == Vector3::One()) return;
@@ -145,13 +147,15 @@ void NetworkPlayer::SendStartMove(Vector3 target, EWalkAction walkAction) {
     if (IsOnVehicle()) {
         const engine::Transform* vehicle = Vehicle();
         if (!vehicle) {
-            // A place in the world would be taken for one on the vehicle.
+            // Send nothing: other clients expect a position relative to the vehicle, which can't be
+            // calculated without the vehicle.
             LoggerUtils::LogError(engine::Format("not find vehicleId:{0}", BindInfo->Id), "vehicle",
                                   LoggerUtils::red);
             return;
         }
         move->position = vehicle->PointToLocal(target);
-        // The receiver turns the angles back in the same way.
+        // Convert the Euler angles with DirectionToLocal(), although they aren't a direction: the receiver
+        // reverses this with DirectionToWorld().
         move->rotation = vehicle->DirectionToLocal(CurrentDirection);
         move->IsRelativeMove = true;
     }

@@ -6,7 +6,7 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Which template something is made from: the world's number of it, and its skin (0 for the default one).
+/// Key of a template for networked objects: its id on the server, and the skin (0 for the default one).
 struct PoolKey {
     uint64_t staticID = 0;
     int32_t skinID = 0;

@@ -11,29 +11,30 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Work on entities that may take many frames, such as making an avatar.
+/// Queues of operations that may take many frames, such as creating an avatar. There's one queue for each
+/// entity id.
 ///
-/// Of one id a single operation runs at a time, in the order added, so that a leave never overtakes its
-/// enter; different ids don't wait for each other. An operation that fails ends, and one that isn't done in
-/// time is given up: what comes later for its id still counts.
+/// Operations on the same id run one after the other, in the order in which they were added: a player's exit
+/// never runs before the entry. Different ids don't wait for each other. If an operation throws or takes too
+/// long, the queue goes on with the next one.
 template <typename Operation>
 class EntityQueues {
 public:
-    /// Ends the operation that it was made for. Any further call does nothing.
+    /// Callback with which an operation reports its end. Further calls do nothing.
     using Done = std::function<void()>;
     using Run = std::function<void(const Operation& operation, const Done& done)>;
 
-    /// `limit`: seconds until an operation is given up.
+    /// `limit`: seconds after which the queue stops waiting for an operation.
     EntityQueues(double limit, Run run) : m_limit(limit), m_run(std::move(run)) {}
 
     void Add(uint64_t id, Operation operation, double now) {
         m_now = now;
         m_queues[id].waiting.push_back(std::move(operation));
-        Deal(id);
+        StartNext(id);
     }
 
-    /// Starts what waits for this id, unless something runs.
-    void Deal(uint64_t id) {
+    /// Starts the next operation for this id, unless one is running.
+    void StartNext(uint64_t id) {
         while (true) {
             const auto found = m_queues.find(id);
             if (found == m_queues.end() || found->second.ticket != 0 || found->second.starting) return;
@@ -48,24 +49,26 @@ public:
         }
     }
 
-    bool Dealing(uint64_t id) const {
+    bool IsRunning(uint64_t id) const {
         const auto found = m_queues.find(id);
         return found != m_queues.end() && found->second.ticket != 0;
     }
 
-    /// Once a frame: gives up what has taken too long.
-    void Step(double now) {
+    /// Stops waiting for operations that have reached the time limit. Call this once per frame.
+    void CheckTimeouts(double now) {
         m_now = now;
         while (!m_limits.empty() && m_limits.front().time <= now) {
             const Limit limit = m_limits.front();
             m_limits.pop_front();
-            if (!Runs(limit.id, limit.ticket)) continue;
-            engine::LogWarning("Nothing came of entity {0} in {1} seconds", limit.id, m_limit);
+            if (!IsCurrent(limit.id, limit.ticket)) continue;
+            engine::LogWarning(
+                "An operation on the entity {0} didn't finish within {1} seconds; the next one may start",
+                limit.id, m_limit);
             End(limit.id, limit.ticket);
         }
     }
 
-    /// Forgets what waits. What runs may end as it likes: it holds nothing up any more.
+    /// Removes all waiting operations. Running operations continue, but new ones no longer wait for them.
     void Clear() {
         for (auto& [id, queue] : m_queues) {
             queue.waiting.clear();
@@ -78,9 +81,10 @@ public:
 private:
     struct Queue {
         std::deque<Operation> waiting;
-        /// Of the operation that runs; 0 when none does.
+        /// Number of the running operation; 0 if none is running.
         uint64_t ticket = 0;
-        /// Its first part runs further up the stack.
+        /// True while Start() calls an operation of this queue. The queue must not be erased during this
+        /// call.
         bool starting = false;
     };
     struct Limit {
@@ -91,7 +95,7 @@ private:
     void Start(uint64_t id, Queue& queue, const Operation& operation) {
         const uint64_t ticket = queue.ticket = ++m_lastTicket;
         queue.starting = true;
-        const bool well = engine::Guarded("Nearby entity", [&] {
+        const bool well = engine::CatchAndLog("Can't add, change or remove a nearby entity", [&] {
             m_run(operation, [this, life = std::weak_ptr(m_life), id, ticket] {
                 if (!life.expired()) End(id, ticket);
             });
@@ -101,25 +105,25 @@ private:
         if (queue.ticket == ticket) m_limits.push_back({m_now + m_limit, id, ticket});
     }
 
-    bool Runs(uint64_t id, uint64_t ticket) const {
+    bool IsCurrent(uint64_t id, uint64_t ticket) const {
         const auto found = m_queues.find(id);
         return found != m_queues.end() && found->second.ticket == ticket;
     }
 
     void End(uint64_t id, uint64_t ticket) {
-        if (!Runs(id, ticket)) return;
+        if (!IsCurrent(id, ticket)) return;
         m_queues.find(id)->second.ticket = 0;
-        Deal(id);
+        StartNext(id);
     }
 
     const double m_limit;
     const Run m_run;
     std::unordered_map<uint64_t, Queue> m_queues;
-    /// In the order in which they fall due.
+    /// Time limits of the operations, the earliest first.
     std::deque<Limit> m_limits;
     double m_now = 0;
     uint64_t m_lastTicket = 0;
-    /// For ends that come later than this goes.
+    /// Expires with this object, so that late Done callbacks notice that it's gone.
     const std::shared_ptr<bool> m_life = std::make_shared<bool>();
 };
 

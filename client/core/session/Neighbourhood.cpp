@@ -6,7 +6,7 @@
 #include "client/core/objects/NetworkNpc.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
-#include "client/core/session/Answers.h"
+#include "client/core/session/WorldCallbacks.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/player/PlayerBinderFactory.h"
 #include "client/protocol/world_protocal_define.pb.h"
@@ -14,29 +14,30 @@
 #include "client/world/WorldService.h"
 #include "engine/scene/Application.h"
 
-// The people and things around the own player: from the world's records to scene objects.
+// Creates and removes the scene objects of players and NPCs near the local player.
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
 namespace {
 
-/// The registry of the current space. It comes anew after a scene load.
-NetworkSetting& Near() { return *NetworkSetting::Instance(); }
+/// Returns the registry of players and objects in the current space. Each scene load creates a new registry,
+/// so don't keep the reference.
+NetworkSetting& CurrentRegistry() { return *NetworkSetting::Instance(); }
 
 }  // namespace
 
-// ---- What arrives
+// ---- Incoming changes
 
 void NetworkManager::SetCurrentState(State state) {
     if (std::exchange(m_currentState, state) == state || state != State::EnterSpace) return;
-    // Copies: whoever is told of them may change what is near.
-    const auto players = TheWorld().GetNearbyPlayerDictionary();
-    const auto npcs = TheWorld().GetNearByNpcDictionary();
+    // Copy both lists, because listeners may change them while they're read.
+    const auto players = GetWorldService().GetNearbyPlayerDictionary();
+    const auto npcs = GetWorldService().GetNearByNpcDictionary();
     for (const auto& [id, player] : players) {
-        if (!Near().GetPlayer(id)) SolveNearbyPlayerEnter(player);
+        if (!CurrentRegistry().GetPlayer(id)) SolveNearbyPlayerEnter(player);
     }
     for (const auto& [id, npc] : npcs) {
-        if (!Near().GetNearbyNPC(id)) SolveNearbyNpcAdd(npc, true);
+        if (!CurrentRegistry().GetNearbyNPC(id)) SolveNearbyNpcAdd(npc, true);
     }
 }
 
@@ -56,16 +57,16 @@ void NetworkManager::SolveNearbyNpcDelete(const NpcRecord& info) {
     npcMsgCache.Add(info->Id, {info, false, false}, engine::Now());
 }
 
-void NetworkManager::StepNeighbourhood() {
-    playerMsgCache.Step(engine::Now());
-    npcMsgCache.Step(engine::Now());
+void NetworkManager::CheckNearbyTimeouts() {
+    playerMsgCache.CheckTimeouts(engine::Now());
+    npcMsgCache.CheckTimeouts(engine::Now());
 }
 
-void NetworkManager::ForgetNeighbourhood() {
-    // First, or somebody who waits would appear in the next space.
+void NetworkManager::RemoveAllNearby() {
+    // Clear the queues first, or waiting players would appear in the next space.
     playerMsgCache.Clear();
     npcMsgCache.Clear();
-    NetworkSetting& near = Near();
+    NetworkSetting& near = CurrentRegistry();
     near.DeleteAllPlayer();
     near.DeleteAllObjects();
 }
@@ -73,29 +74,30 @@ void NetworkManager::ForgetNeighbourhood() {
 // ---- Players
 
 void NetworkManager::DealPlayerMsg(const PlayerMsg& message, const Done& done) {
-    if (message.enters) return EnterPlayer(message.info, done);
+    if (message.enters) return CreateNearbyPlayer(message.info, done);
     const uint64_t id = message.info->Id;
-    if (const auto player = Near().GetPlayer(id)) {
+    if (const auto player = CurrentRegistry().GetPlayer(id)) {
         Raise(NetworkEvent::PlayerLeave, player);
-        Near().DeletePlayer(id);
+        CurrentRegistry().DeletePlayer(id);
     }
     done();
 }
 
-void NetworkManager::EnterPlayer(const PlayerRecord& info, const Done& done) {
-    // Somebody may come and go more quickly than avatars are made. Of them all only the last one would stay.
-    if (TheWorld().GetNearbyPlayer(info->Id) != info) return done();
+void NetworkManager::CreateNearbyPlayer(const PlayerRecord& info, const Done& done) {
+    // Do nothing if the player has left while this operation was waiting in its queue. A player who has
+    // returned has a new `info`, and a new operation in the queue.
+    if (GetWorldService().GetNearbyPlayer(info->Id) != info) return done();
     const auto player = std::make_shared<NetworkPlayer>(info, false);
-    Near().AddPlayer(player);
+    CurrentRegistry().AddPlayer(player);
     if (!player->Connected) {
-        // Is there already.
+        // There's already a player with this id, so discard the new one.
         player->OnDestroy();
         return done();
     }
     NetworkUtility::InitPlayer(player, info, [this, player, info, done] {
-        if (player->ShowsNewAvatar()) {
-            engine::Guarded("Player enters", [&] {
-                ShowAvatar(*player, true);
+        if (player->ConsumeNewAvatar()) {
+            engine::CatchAndLog("Can't complete a player who enters", [&] {
+                AddAvatarHandlers(*player, true);
                 Raise(NetworkEvent::PlayerAdd, player);
                 UpdatePlayerInfo(*player, info, info, true, true, GetTimeStamp());
             });
@@ -104,7 +106,7 @@ void NetworkManager::EnterPlayer(const PlayerRecord& info, const Done& done) {
     });
 }
 
-void NetworkManager::ShowAvatar(NetworkPlayer& player, bool withNewFace) {
+void NetworkManager::AddAvatarHandlers(NetworkPlayer& player, bool withNewFace) {
     if (!player.Avatar) return;
     PlayerBinderFactory::AddOtherPlayerBinder(&player.Avatar->Owner(), player.Platform);
     player.Avatar->Owner().GetOrAddComponent<Rtc::RtcOtherPlayerHandler>();
@@ -120,11 +122,12 @@ void NetworkManager::UpdatePlayerInfo(NetworkPlayer& player, const PlayerRecord&
     if (player.Avatar && msgPlayer->FacesVersion.value_or(0) > player.facesVersion)
         player.Avatar->OnFaceChanged = true;
     if (playerStateChanged) player.ReceivePlayerStateData(curPlayer->Basicstate);
-    engine::Guarded("Player data", [&] { player.ReceiveData(*msgPlayer, timeStamp); });
+    engine::CatchAndLog("Can't apply the data of a player",
+                        [&] { player.ReceiveData(*msgPlayer, timeStamp); });
 }
 
 void NetworkManager::RefreshPlayerAvatarOther(const PlayerRecord& info, std::function<void()> onFinish) {
-    const auto player = Near().GetPlayer(info->Id);
+    const auto player = CurrentRegistry().GetPlayer(info->Id);
     if (!player) {
         using APPFramework::Utility::LoggerUtils;
         LoggerUtils::LogError(
@@ -133,11 +136,12 @@ void NetworkManager::RefreshPlayerAvatarOther(const PlayerRecord& info, std::fun
         return;
     }
     NetworkUtility::InitPlayer(player, info, [this, player, info, onFinish = std::move(onFinish)] {
-        // Another refresh may have taken its place, or the player has gone: it is finished all the same.
-        if (player->ShowsNewAvatar()) {
-            ShowAvatar(*player, info->FacesVersion && *info->FacesVersion >= player->facesVersion);
+        // Skip this if another refresh has replaced this one, or if the player has left. Call `onFinish`
+        // anyway.
+        if (player->ConsumeNewAvatar()) {
+            AddAvatarHandlers(*player, info->FacesVersion && *info->FacesVersion >= player->facesVersion);
             Raise(NetworkEvent::PlayerAdd, player);
-            // Any time does: what the record says is old news.
+            // The time stamp doesn't matter, because the player's data hasn't changed.
             constexpr uint64_t SomeTime = 1111;
             UpdatePlayerInfo(*player, info, info, false, false, SomeTime);
         }
@@ -147,7 +151,7 @@ void NetworkManager::RefreshPlayerAvatarOther(const PlayerRecord& info, std::fun
 
 void NetworkManager::SolvePlayerWalk(const QELBase::Proto::CSCliPlayerWalkReq& msg) {
     const uint64_t id = msg.msgplayerid().nid();
-    const auto player = Near().GetPlayer(id);
+    const auto player = CurrentRegistry().GetPlayer(id);
     if (!player) return;
     player->ReceiveMoveData({.PlayerId = id,
                              .Direction = NetworkUtility::ToVector3(msg.msgdir()),
@@ -156,7 +160,7 @@ void NetworkManager::SolvePlayerWalk(const QELBase::Proto::CSCliPlayerWalkReq& m
 }
 
 void NetworkManager::SolvePlayerFacesDataNew(uint64_t NId, uint32_t FacesVersion, const std::string& Faces) {
-    auto player = Near().GetPlayer(NId);
+    auto player = CurrentRegistry().GetPlayer(NId);
     if (const auto& me = GlobalData::Instance().Me; !player && me && me->NetworkId == NId) player = me;
     if (!player || FacesVersion < player->facesVersion) return;
     player->faces = Faces;
@@ -166,7 +170,7 @@ void NetworkManager::SolvePlayerFacesDataNew(uint64_t NId, uint32_t FacesVersion
 
 NetworkManager::PlayerRecord NetworkManager::GetNearByPlayer(uint64_t playerId) {
     const auto& me = GlobalData::Instance().Me;
-    return me && me->playerInfo->Id == playerId ? nullptr : TheWorld().GetNearbyPlayer(playerId);
+    return me && me->playerInfo->Id == playerId ? nullptr : GetWorldService().GetNearbyPlayer(playerId);
 }
 
 void NetworkManager::SetNetMsgVar(const QELBase::Proto::GameObject::MsgPlayer& mp,
@@ -192,17 +196,17 @@ void NetworkManager::SetNetMsgVar(const QELBase::Proto::GameObject::MsgPlayer& m
 void NetworkManager::DealNPCMsg(const NpcMsg& message, const Done& done) {
     const NpcRecord& info = message.info;
     if (!message.enters) {
-        // The object's place in the pool depends on the record, so that goes last.
-        Near().DeleteObject(info->Id);
-        Near().RemoveNearbyNPC(info->Id);
+        // Call RemoveNearbyNPC() last: it removes the data from which DeleteObject() reads the NPC's skin.
+        CurrentRegistry().DeleteObject(info->Id);
+        CurrentRegistry().RemoveNearbyNPC(info->Id);
         return done();
     }
     if (m_currentState != State::EnterSpace) return done();
-    Near().AddNearbyNPC(info->Id, info);
+    CurrentRegistry().AddNearbyNPC(info->Id, info);
     const uint64_t now = GetTimeStamp();
-    if (NetworkObject* there = Near().GetObject(info->Id)) {
-        // CreateNetworkObject() may have made it before the world told of it.
-        if (!Near().GetNpc(info->Id)) PlaceNpc(info, *there, now);
+    if (NetworkObject* there = CurrentRegistry().GetObject(info->Id)) {
+        // CreateNetworkObject() may have created the object before the server reported it.
+        if (!CurrentRegistry().GetNpc(info->Id)) RegisterNpc(info, *there, now);
         return done();
     }
     const engine::Vector3 at = info->Position(), turned = info->Direction();
@@ -210,7 +214,7 @@ void NetworkManager::DealNPCMsg(const NpcMsg& message, const Done& done) {
     NetworkObject* object = InstantiateNetworkObject(staticId, info->LocalSkinID, at.x, at.y, at.z, turned.x,
                                                      turned.y, turned.z, nullptr, false);
     if (object) {
-        PlaceNpc(info, *object, now);
+        RegisterNpc(info, *object, now);
         return done();
     }
     if (EventListeners.Empty()) return done();
@@ -224,12 +228,12 @@ void NetworkManager::DealNPCMsg(const NpcMsg& message, const Done& done) {
     Raise(NetworkEvent::InstantiateNPC, request);
 }
 
-void NetworkManager::PlaceNpc(const NpcRecord& info, NetworkObject& object, uint64_t now) {
-    Near().AddNpc(std::make_shared<NetworkNpc>(info, &object));
-    if (Near().GetObject(info->Id) != &object) {
+void NetworkManager::RegisterNpc(const NpcRecord& info, NetworkObject& object, uint64_t now) {
+    CurrentRegistry().AddNpc(std::make_shared<NetworkNpc>(info, &object));
+    if (CurrentRegistry().GetObject(info->Id) != &object) {
         object.Id = info->Id;
         object.OnIDChanged.Raise(info->Id);
-        Near().AddObject(&object);
+        CurrentRegistry().AddObject(&object);
     }
     object.Owner().SetActive(true);
     object.OwnerId = info->OwnerId;
@@ -240,20 +244,20 @@ void NetworkManager::PlaceNpc(const NpcRecord& info, NetworkObject& object, uint
 
 void NetworkManager::DeleteNetObject(EnumGameObjectType etype, uint64_t nid, bool keepGO) {
     if (etype == EnumGameObjectType::Npc) {
-        if (!keepGO) Near().DeleteObject(nid);
-        Near().RemoveNearbyNPC(nid);
+        if (!keepGO) CurrentRegistry().DeleteObject(nid);
+        CurrentRegistry().RemoveNearbyNPC(nid);
     } else if (etype == EnumGameObjectType::Player && !keepGO) {
-        const auto player = Near().GetPlayer(nid);
+        const auto player = CurrentRegistry().GetPlayer(nid);
         Raise(NetworkEvent::PlayerLeave, player ? engine::Payload(player) : engine::Payload());
-        Near().DeletePlayer(nid);
+        CurrentRegistry().DeletePlayer(nid);
     }
 }
 
-// ---- Placing objects
+// ---- Creating objects
 
 namespace {
 
-/// The one that was put away last; none when the pool has none.
+/// Takes the object that was added to the pool last. Returns null if the pool is empty.
 NetworkObject* TakePooled(NetworkObjectTable& table, PoolKey key) {
     const auto found = table.ObjectPool.find(key);
     if (found == table.ObjectPool.end()) return nullptr;
@@ -281,7 +285,7 @@ NetworkObject* MakeFromTemplate(const NetworkObjectTable& table, PoolKey key, en
 }
 
 template <typename Registry>
-NetworkObject* TakeFrom(PoolKey key, engine::SceneObject* parent) {
+NetworkObject* TakeOrCreate(PoolKey key, engine::SceneObject* parent) {
     Registry& registry = *Registry::Instance();
     if (!registry.Inited) registry.Init();
     if (NetworkObject* pooled = TakePooled(registry, key)) {
@@ -299,8 +303,8 @@ NetworkObject* NetworkManager::InstantiateNetworkObject(uint64_t staticId, int32
                                                         engine::Transform* parent, bool global) {
     const PoolKey key{staticId, skinID};
     engine::SceneObject* below = parent ? &parent->Owner() : nullptr;
-    NetworkObject* object = global ? nullptr : TakeFrom<NetworkSetting>(key, below);
-    if (!object) object = TakeFrom<NetworkSettingGlobal>(key, below);
+    NetworkObject* object = global ? nullptr : TakeOrCreate<NetworkSetting>(key, below);
+    if (!object) object = TakeOrCreate<NetworkSettingGlobal>(key, below);
     if (!object) return nullptr;
     object->StaticId = staticId;
     object->Inited = false;

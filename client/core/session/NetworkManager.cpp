@@ -6,7 +6,7 @@
 #include "client/core/objects/NetworkAvatar.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
-#include "client/core/session/Answers.h"
+#include "client/core/session/WorldCallbacks.h"
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/PathUtils.h"
@@ -18,7 +18,7 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-// Session modules read role lists under these names.
+// The member names are keys in the JSON that GetRoleList() passes to downloaded modules.
 BOOST_DESCRIBE_STRUCT(Role, (), (Id, Name, Gender, Staticid, Expire))
 BOOST_DESCRIBE_STRUCT(RoleList, (), (List))
 
@@ -26,66 +26,68 @@ BOOST_DESCRIBE_STRUCT(RoleList, (), (List))
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-// ---- Life
+// ---- Component callbacks
 
 void NetworkManager::OnCreated() {
     metaLogic = GetComponent<IMetaLogic>();
-    // What somebody saves lies in a folder of their own.
+    // Each player has their own folder for saved files.
     ::PathUtils::SetPlayerId([] {
         const auto& me = GlobalData::Instance().Me;
         return me ? me->NetworkId : 0;
     });
 }
 
-void NetworkManager::OnStarted() { TheWorld().WorldEvent() += {this, &NetworkManager::OnReceiveData}; }
+void NetworkManager::OnStarted() { GetWorldService().WorldEvent() += {this, &NetworkManager::OnReceiveData}; }
 
 void NetworkManager::OnAfterFrame() {
     SvrTimestamp = GetTimeStamp();
     Latency = GetLatency();
-    StepNeighbourhood();
+    CheckNearbyTimeouts();
 }
 
 // ---- Session
 
 void NetworkManager::Login(const Text& account, const Text& token, bool isDebug, const Text& extraInfo) {
     OnNetworkDisconnected(true);
-    TheWorld().Login(account, token, isDebug, extraInfo);
+    GetWorldService().Login(account, token, isDebug, extraInfo);
 }
 
 void NetworkManager::LoginDirect(const Text& ip, uint32_t port, const Text& account, const Text& token,
                                  bool isDebug) {
-    // A port that was cut to size would be somebody else's.
-    if (port > UINT16_MAX) throw engine::InvalidArgumentError("There is no port " + engine::ToText(port));
+    // Don't cut the port to 16 bits: the result would be another valid port.
+    if (port > UINT16_MAX) throw engine::InvalidArgumentError("Invalid port: " + engine::ToText(port));
     OnNetworkDisconnected(true);
-    TheWorld().LoginDirect(ip, static_cast<uint16_t>(port), account, token, isDebug);
+    GetWorldService().LoginDirect(ip, static_cast<uint16_t>(port), account, token, isDebug);
 }
 
-void NetworkManager::SetReconnectTimeout(int32_t timeoutSec) { TheWorld().SetReconnectTimeout(timeoutSec); }
+void NetworkManager::SetReconnectTimeout(int32_t timeoutSec) {
+    GetWorldService().SetReconnectTimeout(timeoutSec);
+}
 
 void NetworkManager::Logout(Answer answer) {
-    TheWorld().Logout({this, OnSuccess(answer, [this, answer] {
-                           GlobalData::Instance().CurrentUser = nullptr;
-                           engine::Tell(answer, NetworkErrorCode::Success, std::nullopt);
-                           Raise(NetworkEvent::Logout);
-                       })});
+    GetWorldService().Logout({this, OnSuccess(answer, [this, answer] {
+                                  GlobalData::Instance().CurrentUser = nullptr;
+                                  engine::CallHook(answer, NetworkErrorCode::Success, std::nullopt);
+                                  Raise(NetworkEvent::Logout);
+                              })});
 }
 
 void NetworkManager::Disconnect(bool force) {
     OnNetworkDisconnected(force);
-    TheWorld().DisconnectWorldServer();
+    GetWorldService().DisconnectWorldServer();
 }
 
-uint64_t NetworkManager::GetTimeStamp() const { return TheWorld().GetSvrTimestamp(); }
-uint32_t NetworkManager::GetLatency() const { return TheWorld().GetSvrLatency(); }
+uint64_t NetworkManager::GetTimeStamp() const { return GetWorldService().GetSvrTimestamp(); }
+uint32_t NetworkManager::GetLatency() const { return GetWorldService().GetSvrLatency(); }
 
 // ---- Roles
 
 void NetworkManager::CheckUserName(const Text& name, Answer answer) {
-    TheWorld().CheckRoleName(name, WithRefusedWords(std::move(answer)));
+    GetWorldService().CheckRoleName(name, WithRefusedWords(std::move(answer)));
 }
 
 void NetworkManager::GetRoleList(Answer answer) {
-    TheWorld().GetRoleList(OnSuccess(answer, [answer](const auto& list) {
+    GetWorldService().GetRoleList(OnSuccess(answer, [answer](const auto& list) {
         answer(NetworkErrorCode::Success, engine::ToJson(*list).Write());
     }));
 }
@@ -93,17 +95,17 @@ void NetworkManager::GetRoleList(Answer answer) {
 void NetworkManager::CreateRole(const Text& name, uint64_t staticId, int32_t gender, uint32_t faceModeId,
                                 const std::string& faces, const Text& equipment, const Text& surfaceEx,
                                 Answer answer) {
-    TheWorld().CreateRole(name, staticId, gender, faceModeId, NetworkUtility::CompressString(faces),
-                          equipment, surfaceEx, WithRefusedWords(std::move(answer)));
+    GetWorldService().CreateRole(name, staticId, gender, faceModeId, NetworkUtility::CompressString(faces),
+                                 equipment, surfaceEx, WithRefusedWords(std::move(answer)));
 }
 
 void NetworkManager::ChangeRole(const Text& name, bool hasStaticId, uint64_t staticId, bool hasGender,
                                 int32_t gender, bool hasFaceModeId, uint32_t faceModeId,
                                 const std::string& faces, const Text& equipment, const Text& surfaceEx,
                                 Answer answer) {
-    TheWorld().ChangeRole(name, hasStaticId, staticId, hasGender, gender, hasFaceModeId, faceModeId,
-                          NetworkUtility::CompressString(faces), equipment, surfaceEx,
-                          WithRefusedWords(std::move(answer)));
+    GetWorldService().ChangeRole(name, hasStaticId, staticId, hasGender, gender, hasFaceModeId, faceModeId,
+                                 NetworkUtility::CompressString(faces), equipment, surfaceEx,
+                                 WithRefusedWords(std::move(answer)));
 }
 
 NetworkManager::PlayerRecord NetworkManager::FindRole(uint64_t instanceId) const {
@@ -112,10 +114,10 @@ NetworkManager::PlayerRecord NetworkManager::FindRole(uint64_t instanceId) const
     return found == RoleList.end() ? nullptr : *found;
 }
 
-// ---- The own player
+// ---- The local player
 
 NetworkManager::PlayerRecord NetworkManager::InitRole() {
-    if (const auto current = TheWorld().GetCurrentPlayer()) return current;
+    if (const auto current = GetWorldService().GetCurrentPlayer()) return current;
     const auto standIn = std::make_shared<Defines::PlayerInfo>();
     standIn->StaticId = 0;
     standIn->Name = "Unknown";
@@ -136,25 +138,25 @@ uint32_t NetworkManager::GetCliType() {
 }
 
 void NetworkManager::CreatePlayer(engine::SceneObject* player, std::function<void()> onFinish) {
-    MakeOwnPlayer(player, &IMetaLogic::OnCreatePlayer, std::move(onFinish));
+    CreateLocalPlayer(player, &IMetaLogic::OnCreatePlayer, std::move(onFinish));
 }
 
 void NetworkManager::RefreshPlayerAvatar(engine::SceneObject* player, std::function<void()> onFinish) {
-    MakeOwnPlayer(player, &IMetaLogic::OnRefreshPlayer, std::move(onFinish));
+    CreateLocalPlayer(player, &IMetaLogic::OnRefreshPlayer, std::move(onFinish));
 }
 
-void NetworkManager::MakeOwnPlayer(engine::SceneObject* player, void (IMetaLogic::*made)(),
-                                   std::function<void()> onFinish) {
+void NetworkManager::CreateLocalPlayer(engine::SceneObject* player, void (IMetaLogic::*made)(),
+                                       std::function<void()> onFinish) {
     ResetPlayer();
     const PlayerRecord info = InitRole();
     _player = player;
     const auto me = std::make_shared<NetworkPlayer>(info, true);
     me->Connected = true;
-    m_coming = me;
+    m_pendingPlayer = me;
     NetworkUtility::InitPlayer(me, info, [this, me, made, onFinish = std::move(onFinish)] {
-        // Another one took its place meanwhile.
-        if (m_coming != me) return;
-        m_coming = nullptr;
+        // Do nothing if another call has replaced this player in the meantime.
+        if (m_pendingPlayer != me) return;
+        m_pendingPlayer = nullptr;
         if (me->Avatar) {
             engine::SceneObject& figure = me->Avatar->Owner();
             figure.SurviveSceneLoads();
@@ -162,14 +164,15 @@ void NetworkManager::MakeOwnPlayer(engine::SceneObject* player, void (IMetaLogic
         }
         GlobalData::Instance().Me = me;
         AddSelfPlayerBinder();
-        if (metaLogic) engine::Guarded("Own player", [&] { (metaLogic.Get()->*made)(); });
+        if (metaLogic)
+            engine::CatchAndLog("Can't set up the local player", [&] { (metaLogic.Get()->*made)(); });
         if (onFinish) onFinish();
     });
 }
 
 void NetworkManager::ResetPlayer() {
     engine::LogInfo("NetworkManager::ResetPlayer");
-    for (std::shared_ptr<NetworkPlayer>* place : {&m_coming, &GlobalData::Instance().Me}) {
+    for (std::shared_ptr<NetworkPlayer>* place : {&m_pendingPlayer, &GlobalData::Instance().Me}) {
         const std::shared_ptr<NetworkPlayer> player = std::exchange(*place, nullptr);
         if (!player) continue;
         player->Connected = false;
@@ -186,7 +189,7 @@ void NetworkManager::DestroyPlayer() {
     if (curBindler) curBindler->Remove();
     curBindler = nullptr;
     ResetPlayer();
-    // Assets go with their last holder.
+    // Nothing needs to be unloaded here: assets are freed with their last handle.
 }
 
 void NetworkManager::InitPlayer(const std::shared_ptr<NetworkPlayer>& player, const PlayerRecord& data,
@@ -194,7 +197,7 @@ void NetworkManager::InitPlayer(const std::shared_ptr<NetworkPlayer>& player, co
     NetworkUtility::InitPlayer(player, data, std::move(onInitPlayerFinish));
 }
 
-void NetworkManager::InitNetworkSetting() { ForgetNeighbourhood(); }
+void NetworkManager::InitNetworkSetting() { RemoveAllNearby(); }
 
 namespace {
 
@@ -206,7 +209,7 @@ engine::Task<> InvokeLater(double delay, std::function<void()> action) {
 }  // namespace
 
 void NetworkManager::DelayInvoke(float delay, std::function<void()> action) {
-    // In whole milliseconds.
+    // Round the delay down to whole milliseconds.
     APPFramework::Utility::App::Instance()->StartTask(
         InvokeLater(std::trunc(delay * 1000.0) / 1000, std::move(action)));
 }

@@ -37,68 +37,75 @@ class NetworkPlayer;
 struct ChatMessageInfo;
 struct PlayerWalkData;
 
-/// The session as the session module and the other subsystems see it: login, roles, worlds and spaces, the
-/// own player, and the people and things around it.
+/// The client's session on the world servers: login, roles (the account's characters), worlds and spaces, the
+/// local player, and the players and objects nearby.
 ///
-/// Requests go to the world service and come back through their answer, which may be none. What the world
-/// tells on its own becomes a NetworkEvent for the listeners. The boot component makes it once the native
-/// core runs. Main thread only.
+/// Requests go through the world service. Their callbacks may be null. Messages that the server sends without
+/// a request are passed to listeners as a NetworkEvent. The boot component (MetaEntrance) creates the
+/// NetworkManager once the native core is running. Main thread only.
 ///
-/// NetworkManager.cpp holds the session and the own player, Requests.cpp what is asked of the world,
-/// SessionEvents.cpp what the world tells, Neighbourhood.cpp who and what is near, Possessions.cpp money,
-/// items and tasks.
+/// NetworkManager.cpp has the session and the local player, Requests.cpp the requests to the server,
+/// SessionEvents.cpp the events from the server, Neighbourhood.cpp the players and objects nearby, and
+/// Possessions.cpp money, items and tasks.
 class NetworkManager : public VR::Singleton2<NetworkManager> {
     using PlayerRecord = std::shared_ptr<Defines::PlayerInfo>;
     using NpcRecord = std::shared_ptr<Defines::NpcInfo>;
 
 public:
-    /// Code 0 is success; other codes are those of the world service.
+    /// Callback for the result of a request. Code 0 means success; other codes come from the world service.
     using Answer = engine::Delegate<void(NetworkErrorCode code, const Text& text)>;
     using RecordAnswer = engine::Delegate<void(NetworkErrorCode code, const engine::Payload& record)>;
     using ObjectAnswer =
         engine::Delegate<void(NetworkErrorCode code, const Text& text, NetworkObject* object)>;
     using StatusAnswer = engine::Delegate<void(int32_t status)>;
     using Listener = engine::Delegate<void(NetworkEvent e, const engine::Payload& data)>;
-    /// Makes the avatar of a template, now or later, and hands over its object, or none when it can't.
+    /// Function that creates the avatar with this id. It passes the avatar's scene object to `callback`, or
+    /// null if that fails. `callback` may be called immediately or later.
     using AvatarFactory = engine::Delegate<void(
         uint64_t avatarId, engine::Delegate<void(engine::SceneObject* avatar)> callback)>;
 
     enum class State { EnterWorld = 0, LeaveWorld = 1, EnterSpace = 2, LeaveSpace = 3 };
 
-    /// The command that tells that the account signed in elsewhere.
+    /// Command that the server sends when the account has signed in elsewhere.
     static constexpr std::string_view strReplaceLogout = "$replace_logout";
 
-    // --- What the session is in
+    // --- State of the session
 
     engine::Ref<IMetaLogic> metaLogic;
-    /// The session module fills it.
+    /// The account's roles. Empty unless a downloaded module fills the list.
     std::vector<PlayerRecord> RoleList;
     std::shared_ptr<Defines::WorldInfo> CurrentWorld;
     std::shared_ptr<Defines::SpaceInfo> CurrentSpace;
-    /// Stays when the connection ends: who waits for a copy waits for a number, not for a new one.
+    /// Id of the copy of the space that the local player is in, since a space can have several copies. 0
+    /// until the server has sent one. Don't reset this when the connection ends: SCLauncher needs the id to
+    /// load the space's components, and waits while it's 0.
     uint64_t CurSpaceCopyId = 0;
+    /// Despite the name, the variables of the local player when the player last entered a space.
     std::shared_ptr<Defines::VarPool> CurrentSpaceInitVar;
-    /// The space's variables as JSON; empty when it has none.
+    /// The space's variables as JSON; empty if it has none.
     std::string CurrentSpaceInitParams;
-    // Where the own player entered. The rotation is the last one that an entry brought.
+    // The next two are the position and rotation at which the local player entered the space. If the server
+    // sends no rotation, the last one is kept.
     engine::Vector3 InitPosition;
     std::optional<engine::Quaternion> InitRotation;
-    // The own player's own copy of a space.
+    // `MySpaceCopyId`: id of the local player's own copy of a space. `MySpaceId`: id of that space.
     uint64_t MySpaceCopyId = 0;
     uint64_t MySpaceId = 0;
 
-    // Facts of this client for the session module, through GlobalData.
+    // The next three values describe this client. Downloaded modules access them through GlobalData.
     uint32_t VersionCliType = 0;
     uint32_t VersionChannelType = 0;
     std::string VersionEquipType;
 
-    /// In milliseconds, as of the end of the last frame; 0 when it isn't known.
+    /// Server time in milliseconds, updated at the end of each frame; 0 if unknown.
     uint64_t SvrTimestamp = 0;
     uint32_t Latency = 0;
-    /// How often the user was banned from chat, and for how many seconds more.
+    /// `forbidCnt`: how often the user has been banned from chat. `unForbidTime`: seconds until the current
+    /// ban ends.
     int64_t forbidCnt = 0;
     int64_t unForbidTime = 0;
-    /// The own record and the server's time at the last entry.
+    /// `enterWorldSpacePlayerInfo`: the server's data about the local player when the player last entered a
+    /// space. `enterWorldSpaceTimestamp`: the server time of that entry.
     PlayerRecord enterWorldSpacePlayerInfo;
     uint64_t enterWorldSpaceTimestamp = 0;
     engine::JsonData AvatarExpire;
@@ -108,55 +115,59 @@ public:
     engine::Ref<engine::Component> curBindler;
 
     State CurrentState() const { return m_currentState; }
-    /// The session module says where it has come to; people appear only in EnterSpace, those who were near
-    /// before with it.
+    /// The downloaded session module calls this when the player enters or leaves a world or space. Players
+    /// and NPCs nearby are created only in State::EnterSpace. If the server has reported some earlier, they
+    /// are created when this state begins.
     void SetCurrentState(State state);
 
-    // --- Session. A login has no answer: it comes as events. It begins in no world, wherever an earlier
-    // session ended.
+    // --- Session. Login() and LoginDirect() have no callback: their result arrives as events. They first
+    // reset the world and space of the last session.
 
     void Login(const Text& account, const Text& token, bool isDebug, const Text& extraInfo);
-    /// Past the queue, straight to a world server.
+    /// Connects directly to a world server, without waiting in the login queue.
     void LoginDirect(const Text& ip, uint32_t port, const Text& account, const Text& token, bool isDebug);
     void SetReconnectTimeout(int32_t timeoutSec);
     void Logout(Answer answer);
-    /// Tells listeners unless it is forced.
+    /// Disconnects from the world server. Also raises NetworkEvent::Disconnect, unless `force` is true.
     void Disconnect(bool force);
-    /// Does nothing and never answers; the world service reconnects by itself.
+    /// Does nothing and never calls its callback, because the world service reconnects by itself.
     void ReConnect(Answer) {}
     uint64_t GetTimeStamp() const;
     uint32_t GetLatency() const;
     const engine::JsonData& GetAvatarExpireData() const { return AvatarExpire; }
 
-    /// Listeners hear events in the order in which they were added.
+    /// Adds a listener. Listeners are called in the order in which they were added.
     void AddListener(Listener listener) { EventListeners += std::move(listener); }
     void RemoveListener(const Listener& listener) { EventListeners -= listener; }
 
-    // --- Roles. A refused name is answered with the words that are wrong with it: "[a,b]".
+    // --- Roles. If a name is refused, the callback's text lists the forbidden words in it: "[a,b]".
 
     void CheckUserName(const Text& name, Answer answer);
-    /// Answers JSON: {"List":[{"Id":5,"Name":"Me","Gender":0,"Staticid":1,"Expire":false}]}
+    /// Passes the roles to `answer` as JSON:
+    /// {"List":[{"Id":5,"Name":"Me","Gender":0,"Staticid":1,"Expire":false}]}
     void GetRoleList(Answer answer);
     void CreateRole(const Text& name, uint64_t staticId, int32_t gender, uint32_t faceModeId,
                     const std::string& faces, const Text& equipment, const Text& surfaceEx, Answer answer);
-    /// A value without its `has` flag stays as it is.
+    /// Changes the current role. A value whose `has` flag is false stays as it is.
     void ChangeRole(const Text& name, bool hasStaticId, uint64_t staticId, bool hasGender, int32_t gender,
                     bool hasFaceModeId, uint32_t faceModeId, const std::string& faces, const Text& equipment,
                     const Text& surfaceEx, Answer answer);
     PlayerRecord FindRole(uint64_t instanceId) const;
 
-    // --- The own player
+    // --- The local player
 
-    /// Makes the own player's avatar; `player` is the rig that carries it. The player counts, and `onFinish`
-    /// comes, once the avatar is there.
+    /// Creates the local player and its avatar. `player` is the rig: the object that carries the user's
+    /// cameras, hands and avatar. When the avatar is ready or can't be created, sets GlobalData::Me and calls
+    /// `onFinish`. Does neither if this player has been replaced or removed in the meantime.
     void CreatePlayer(engine::SceneObject* player, std::function<void()> onFinish = nullptr);
     void RefreshPlayerAvatar(engine::SceneObject* player, std::function<void()> onFinish = nullptr);
     void DestroyPlayer();
     void ResetPlayer();
     void AddSelfPlayerBinder();
-    /// The role in use, or a stand-in for it.
+    /// Returns the server's data about the character that the user plays, or a placeholder if there's none
+    /// yet.
     static PlayerRecord InitRole();
-    /// What the servers call this client: 0 headset, 1 phone, 2 PC.
+    /// Returns the servers' number for this kind of client: 0 headset, 1 phone, 2 PC.
     static uint32_t GetCliType();
     void InitPlayer(const std::shared_ptr<NetworkPlayer>& player, const PlayerRecord& data,
                     bool getPlayerFaces, std::function<void()> onInitPlayerFinish);
@@ -165,29 +176,31 @@ public:
 
     // --- Worlds and spaces
 
-    /// The answer only says that the request was accepted; the entry comes as an event. The space that is
-    /// current already gives no answer at all.
+    /// Asks the server to let the local player into a space. `answer` only tells whether the request was
+    /// accepted; the entry itself is reported by an event. If the player is in that space already, `answer`
+    /// isn't called.
     void EnterScene(uint64_t worldId, uint64_t sceneId, uint64_t zoneId, Answer answer);
     void LeaveWorld(Answer answer);
-    // Both answer JSON and raise an event with the same text.
+    // The next two functions pass a list to `answer` as JSON, and raise an event with the same text.
     void GetWorldList(Answer answer);
     void GetSpaceList(uint64_t worldId, Answer answer);
-    /// Answers a ChatTokenResponse. The world server knows by itself for whom.
+    /// Requests a token for the voice room; `answer` gets a ChatTokenResponse. The other parameters are
+    /// ignored, because the server knows the player and the room.
     void GetVoiceToken(const Text& version, const Text& room, const Text& uid, uint32_t expertTs,
                        RecordAnswer answer);
     void ChatForbid(const Text& strForbidSrc, Answer answer);
-    /// From here on the server tells who is near.
+    /// Tells the server that the player is ready. After this, the server reports players and NPCs nearby.
     void SendUserActiveReq(Answer answer);
 
-    // --- What the own player does. Orders for anybody else are ignored.
+    // --- Movement of the local player. Calls with the id of another player are ignored.
 
     void SendPlayerWalk(const PlayerWalkData& data);
-    /// `partId`: 1 left hand, 2 right hand, 3 head.
+    /// Sends the pose of a body part to the server. `partId`: 1 left hand, 2 right hand, 3 head.
     void SendPoseChange(uint64_t playerId, int32_t partId, float positionX, float positionY, float positionZ,
                         float directionX, float directionY, float directionZ);
     void SendComposePosUpd() {}
 
-    // --- Things
+    // --- Objects, items and tasks
 
     void SendInteractionRequest(uint64_t id, const std::string& cmd, int32_t type, Answer answer);
     void SendInteractionRequest(const std::vector<uint64_t>& ids, const std::string& cmd, Answer answer);
@@ -201,7 +214,7 @@ public:
     void PackItemDelNew(uint64_t nItemID, Answer answer);
     void PackItemsDelNew(const std::vector<uint64_t>& nItemIDs, Answer answer);
     void IntimacyDo(uint64_t nRoleID, const Text& actName, Answer answer);
-    /// The balance itself arrives as a change of the own player.
+    /// Requests the balance, which arrives as a change of the local player's data, not in `answer`.
     void GetCion(Answer answer);
     void CommitTask(uint64_t taskId, StatusAnswer callback);
     void UseProp(uint64_t id, StatusAnswer callback);
@@ -209,11 +222,11 @@ public:
     void ShareToS();
     void TakePhotoToS();
 
-    /// Nothing to do: the world itself tells when the neighbourhood changes.
+    /// Does nothing, because the server itself reports changes nearby.
     void ClearNearByData() {}
 
-    // --- Friends, chat and calls are with the services for them (client/world). Session modules that were
-    // built before those still find these here, but they do nothing and never answer.
+    // --- Friends, chat and calls. Use the services in client/world instead: these functions do nothing and
+    // never call their callbacks. They only exist for older downloaded modules.
 
     void GetFriendList(RecordAnswer) {}
     void GetFriendApplyList(RecordAnswer) {}
@@ -238,7 +251,7 @@ public:
     void PhoneAnswer(uint64_t /*nRoleID*/, bool /*accept*/, int32_t /*status*/, RecordAnswer) {}
     void PhoneHungUp(Answer) {}
 
-    // --- What the world tells (SessionEvents.cpp)
+    // --- Events from the server (SessionEvents.cpp)
 
     void OnReceiveData(Defines::WorldEventType type, Defines::WorldErrorCode errorCode,
                        int32_t detailErrorCode, const engine::Payload& payload);
@@ -251,46 +264,54 @@ public:
     void OnNetworkDisconnected(bool force);
     void ResetLogin();
 
-    // --- Who and what is near (Neighbourhood.cpp)
+    // --- Players and objects nearby (Neighbourhood.cpp)
 
     void SolveNearbyPlayerEnter(const PlayerRecord& info);
     void SolveNearbyPlayerLeave(const PlayerRecord& info);
     void SolveNearbyNpcAdd(const NpcRecord& info, bool skinChanged);
     void SolveNearbyNpcDelete(const NpcRecord& info);
-    /// From a pool or a template, placed and active; none when there is no such template. Angles in degrees.
+    /// Takes an object from a pool or creates it from a template, then places and activates it. Returns null
+    /// if there's no such template. The direction has Euler angles in degrees. If `global` is true, ignores
+    /// the templates of the current space.
     static NetworkObject* InstantiateNetworkObject(uint64_t staticId, int32_t skinID, float position_x,
                                                    float position_y, float position_z, float direction_x,
                                                    float direction_y, float direction_z,
                                                    engine::Transform* parent, bool global);
-    /// At once, past what waits for that id. With `keepGO` an NPC's object stays.
+    /// Removes an NPC or player at once, without waiting for queued operations on the same id. If `keepGO` is
+    /// true, an NPC's scene object stays, and a player isn't removed at all.
     void DeleteNetObject(Defines::GameObjectType etype, uint64_t nid, bool keepGO);
     void UpdatePlayerInfo(NetworkPlayer& player, const PlayerRecord& curPlayer, const PlayerRecord& msgPlayer,
                           bool playerInfoChanged, bool playerStateChanged, uint64_t timeStamp);
+    /// Creates a new avatar for another player. If that player isn't nearby, logs an error and doesn't call
+    /// `onFinish`.
     void RefreshPlayerAvatarOther(const PlayerRecord& info, std::function<void()> onFinish);
     void SolvePlayerWalk(const QELBase::Proto::CSCliPlayerWalkReq& msg);
     void SolvePlayerFacesDataNew(uint64_t NId, uint32_t FacesVersion, const std::string& Faces);
-    /// None for the own player.
+    /// Returns the server's data about another player; null if that player isn't nearby or is the local
+    /// player.
     static PlayerRecord GetNearByPlayer(uint64_t playerId);
-    /// Whether a message changes the text variable `key`. Sets `curValue` when it does, and `meValue` too
-    /// when the player is `selfId`.
+    /// Checks whether the message `mp` changes the text variable `key`. If so, sets `stateChanged` to true
+    /// and `curValue` to the new text. Also sets `meValue` if the player's id is `selfId`.
     static void SetNetMsgVar(const QELBase::Proto::GameObject::MsgPlayer& mp, const PlayerInfo& msgPlayer,
                              const std::string& key, uint64_t selfId, std::string& curValue,
                              std::string& meValue, bool& stateChanged);
 
-    // --- Money, items, tasks: keeps GlobalData's copies and announces the change (Possessions.cpp)
+    // --- Money, items and tasks (Possessions.cpp). These functions update the copies in GlobalData and
+    // announce the change.
 
     void SendCurrencyChange(const Defines::CurrencyMap& items);
     void SendPackItemChange(const std::shared_ptr<Defines::PackItems>& items, NetworkEvent e);
-    /// `item` with what it leaves out taken from the stored one.
+    /// Completes the variables of `item` with those of the stored item that has this id. Returns `item`.
     static std::shared_ptr<Defines::PackItem> MergePackItem(uint64_t id,
                                                             const std::shared_ptr<Defines::PackItem>& item);
-    /// Without an announcement: whoever signs in next has others.
-    static void ForgetPossessions();
+    /// Clears the money and the items in GlobalData without announcing the change. Call this at the sign-out,
+    /// because the next account has other possessions.
+    static void ClearPossessions();
     void SendTaskChange(const std::shared_ptr<Defines::Task>& task);
     void SendActivityChange(const std::shared_ptr<Defines::Activity>& activity);
     void SendVoiceUserBanEvent();
 
-    // --- The component's own
+    // --- Component callbacks
 
     void OnCreated() override;
     void OnStarted() override;
@@ -308,37 +329,38 @@ private:
         bool enters, skinChanged;
     };
     using Done = std::function<void()>;
-    /// Seconds that an avatar or an NPC's maker may take.
-    static constexpr double MakingLimit = 30;
+    /// Maximum time for creating an avatar or an NPC's object, in seconds.
+    static constexpr double CreationTimeout = 30;
 
     void Raise(NetworkEvent e, const engine::Payload& data = {}) { EventListeners.Raise(e, data); }
 
-    void MakeOwnPlayer(engine::SceneObject* player, void (IMetaLogic::*made)(),
-                       std::function<void()> onFinish);
+    void CreateLocalPlayer(engine::SceneObject* player, void (IMetaLogic::*made)(),
+                           std::function<void()> onFinish);
     void SolveEnterWorldUpd(const Defines::EnterWorldUpd& msg, uint64_t timeStamp);
-    void TakeOwnPlayer(const Defines::PlayerInfo& player);
+    void OnLocalPlayerEntered(const Defines::PlayerInfo& player);
     void SolveItemChange(const std::shared_ptr<Defines::ItemChangedUpd>& change);
 
     void DealPlayerMsg(const PlayerMsg& message, const Done& done);
-    void EnterPlayer(const PlayerRecord& info, const Done& done);
-    void ShowAvatar(NetworkPlayer& player, bool withNewFace);
+    void CreateNearbyPlayer(const PlayerRecord& info, const Done& done);
+    void AddAvatarHandlers(NetworkPlayer& player, bool withNewFace);
     void DealNPCMsg(const NpcMsg& message, const Done& done);
-    void PlaceNpc(const NpcRecord& info, NetworkObject& object, uint64_t now);
-    void StepNeighbourhood();
-    /// Removes everybody and everything, also what is still coming.
-    void ForgetNeighbourhood();
+    void RegisterNpc(const NpcRecord& info, NetworkObject& object, uint64_t now);
+    void CheckNearbyTimeouts();
+    /// Removes all players and objects nearby, including those that are still being created.
+    void RemoveAllNearby();
 
     engine::Event<NetworkEvent, const engine::Payload&> EventListeners;
     State m_currentState = State::LeaveWorld;
-    /// The user has gone out of the current world, which stays current until the next entry.
-    bool m_leavesWorld = false;
+    /// Whether the local player is leaving or has left the current world. CurrentWorld doesn't tell, because
+    /// LeaveWorld() doesn't clear it.
+    bool m_hasLeftWorld = false;
     bool isReplaceLogout = false;
     engine::Ref<engine::SceneObject> _player;
-    /// The own player until its avatar is there.
-    std::shared_ptr<NetworkPlayer> m_coming;
-    EntityQueues<PlayerMsg> playerMsgCache{MakingLimit,
+    /// The local player while its avatar is being created; otherwise null.
+    std::shared_ptr<NetworkPlayer> m_pendingPlayer;
+    EntityQueues<PlayerMsg> playerMsgCache{CreationTimeout,
                                            std::bind_front(&NetworkManager::DealPlayerMsg, this)};
-    EntityQueues<NpcMsg> npcMsgCache{MakingLimit, std::bind_front(&NetworkManager::DealNPCMsg, this)};
+    EntityQueues<NpcMsg> npcMsgCache{CreationTimeout, std::bind_front(&NetworkManager::DealNPCMsg, this)};
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

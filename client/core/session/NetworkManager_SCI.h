@@ -5,7 +5,7 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Makes the user's avatar of a sentence.
+/// Client of the service that creates an avatar from the user's description in one sentence.
 class NetworkManager_SCI : public LOM::Moxel::NetworkManager_SCI<NetworkManager_SCI> {
     friend InnerClassSingleton;
     NetworkManager_SCI()

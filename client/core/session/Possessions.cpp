@@ -5,7 +5,8 @@
 #include "client/core/SessionRecords.h"
 #include "client/core/session/NetworkManager.h"
 
-// GlobalData's copies of what the own player has. Every change is announced to the session module.
+// Updates the copies of the local player's possessions in GlobalData, and announces each change with a core
+// event.
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -13,7 +14,7 @@ namespace {
 
 constexpr uint64_t MainCoin = 1;
 
-void Announce(const std::string& event, engine::Payload data) {
+void PostCoreEvent(const std::string& event, engine::Payload data) {
     GlobalData::SendCoreEvent(event, std::move(data), false);
 }
 
@@ -24,21 +25,21 @@ void NetworkManager::SendCurrencyChange(const Defines::CurrencyMap& items) {
     for (const auto& [id, currency] : items) data.mapCurrency[id] = BasicTypeConvert::ToCurrency(*currency);
     if (items.contains(MainCoin)) {
         data.coinOstrel = data.mapCurrency[MainCoin]->nNum;
-        Announce(Message::CoreEventType::CoinOstrelUpd, "");
+        PostCoreEvent(Message::CoreEventType::CoinOstrelUpd, "");
     }
-    Announce(Message::CoreEventType::CurrencyUpd, std::make_shared<Defines::CurrencyMap>(items));
+    PostCoreEvent(Message::CoreEventType::CurrencyUpd, std::make_shared<Defines::CurrencyMap>(items));
 }
 
 void NetworkManager::SendPackItemChange(const std::shared_ptr<Defines::PackItems>& items, NetworkEvent e) {
     auto& stored = GlobalData::Instance().mapPackItem;
-    // At the entry it's the whole package.
+    // When the player enters a space, `items` is the whole backpack, so remove everything that isn't in it.
     if (e == NetworkEvent::PackageEnterWorldUpd)
         std::erase_if(stored, [&](const auto& entry) { return !items->MapUpdate.contains(entry.first); });
     for (const auto& [id, item] : items->MapUpdate) stored[id] = MergePackItem(id, item);
     for (const uint64_t id : items->Dels) stored.erase(id);
-    Announce(e == NetworkEvent::PackageUpd ? Message::CoreEventType::PackageUpd
-                                           : Message::CoreEventType::PackageEnterWorldUpd,
-             items);
+    PostCoreEvent(e == NetworkEvent::PackageUpd ? Message::CoreEventType::PackageUpd
+                                                : Message::CoreEventType::PackageEnterWorldUpd,
+                  items);
 }
 
 std::shared_ptr<Defines::PackItem> NetworkManager::MergePackItem(
@@ -58,20 +59,20 @@ std::shared_ptr<Defines::PackItem> NetworkManager::MergePackItem(
     return item;
 }
 
-void NetworkManager::ForgetPossessions() {
+void NetworkManager::ClearPossessions() {
     GlobalData& data = GlobalData::Instance();
     data.mapCurrency.clear();
     data.coinOstrel = 0;
     data.mapPackItem.clear();
-    Config::Define::BackPack::NftConfigManager::Instance().Forget();
+    Config::Define::BackPack::NftConfigManager::Instance().Clear();
 }
 
 void NetworkManager::SendTaskChange(const std::shared_ptr<Defines::Task>& task) {
-    Announce(Message::CoreEventType::TaskListQELBase, task);
+    PostCoreEvent(Message::CoreEventType::TaskListQELBase, task);
 }
 
 void NetworkManager::SendActivityChange(const std::shared_ptr<Defines::Activity>& activity) {
-    Announce(Message::CoreEventType::TaskActivityListQELBase, activity);
+    PostCoreEvent(Message::CoreEventType::TaskActivityListQELBase, activity);
 }
 
 void NetworkManager::SendVoiceUserBanEvent() {

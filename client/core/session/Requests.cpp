@@ -4,12 +4,12 @@
 #include "client/core/objects/NetworkObject.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
-#include "client/core/session/Answers.h"
+#include "client/core/session/WorldCallbacks.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/world/WorldService.h"
 #include "engine/base/JsonMapping.h"
 
-// What the session asks of the world beyond login and roles.
+// Requests to the server, apart from login and roles.
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -17,10 +17,11 @@ using APPFramework::Utility::LoggerUtils;
 
 namespace {
 
-/// The servers don't repeat a move; the next one makes up for a lost one.
+/// Callback for requests whose result doesn't matter. For example, a failed move isn't repeated, because the
+/// next move sends the latest position anyway.
 constexpr auto Ignore = [](int32_t, const auto&...) {};
 
-bool IsOwn(uint64_t playerId) {
+bool IsLocalPlayer(uint64_t playerId) {
     const auto& me = GlobalData::Instance().Me;
     return me && me->NetworkId == playerId;
 }
@@ -31,112 +32,113 @@ bool IsOwn(uint64_t playerId) {
 
 void NetworkManager::EnterScene(uint64_t worldId, uint64_t sceneId, uint64_t zoneId, Answer answer) {
     engine::LogInfo("EnterScene with id. World: [{0}]. Scene: [{1}].", worldId, sceneId);
-    if (CurrentWorld && CurrentWorld->Id == worldId && !m_leavesWorld) {
+    if (CurrentWorld && CurrentWorld->Id == worldId && !m_hasLeftWorld) {
         if (CurrentSpace && CurrentSpace->Id == sceneId) return;
-        return TheWorld().TransferScene(sceneId, Plain(std::move(answer)));
+        return GetWorldService().TransferScene(sceneId, StatusOnly(std::move(answer)));
     }
-    if (!TheWorld().GetCurrentPlayer()) {
+    if (!GetWorldService().GetCurrentPlayer()) {
         return answer(NetworkErrorCode::InvalidInputData, "Need select a role before enter world.");
     }
     engine::JsonData msgEx;
     msgEx["client_key"] = metaLogic ? metaLogic->ClientKey() : "";
     engine::LogInfo("App msgEx: {\"client_key\":\"***\"}");
-    TheWorld().EnterWorld(worldId, sceneId, zoneId, msgEx.Write(),
-                          {this, [this, answer = std::move(answer)](int32_t status, const auto& entered) {
-                               if (status == 0 && entered) facePrefix = entered->FaceUrlPrefix;
-                               answer(NetworkErrorCode(status), std::nullopt);
-                           }});
+    GetWorldService().EnterWorld(
+        worldId, sceneId, zoneId, msgEx.Write(),
+        {this, [this, answer = std::move(answer)](int32_t status, const auto& entered) {
+             if (status == 0 && entered) facePrefix = entered->FaceUrlPrefix;
+             answer(NetworkErrorCode(status), std::nullopt);
+         }});
 }
 
 void NetworkManager::LeaveWorld(Answer answer) {
-    m_leavesWorld = true;
-    TheWorld().LeaveWorld({this, [this, answer = std::move(answer)](int32_t status) {
-                               if (status != 0) m_leavesWorld = false;
-                               answer(NetworkErrorCode(status), std::nullopt);
-                           }});
+    m_hasLeftWorld = true;
+    GetWorldService().LeaveWorld({this, [this, answer = std::move(answer)](int32_t status) {
+                                      if (status != 0) m_hasLeftWorld = false;
+                                      answer(NetworkErrorCode(status), std::nullopt);
+                                  }});
 }
 
 void NetworkManager::GetWorldList(Answer answer) {
-    TheWorld().GetWorldList({this, OnSuccess(answer, [this, answer](const auto& list) {
-                                 const std::string text =
-                                     engine::ToJson(BasicTypeConvert::ToWorldList(*list)).Write();
-                                 engine::Tell(answer, NetworkErrorCode::Success, text);
-                                 Raise(NetworkEvent::WorldList, text);
-                             })});
+    GetWorldService().GetWorldList({this, OnSuccess(answer, [this, answer](const auto& list) {
+                                        const std::string text =
+                                            engine::ToJson(BasicTypeConvert::ToWorldList(*list)).Write();
+                                        engine::CallHook(answer, NetworkErrorCode::Success, text);
+                                        Raise(NetworkEvent::WorldList, text);
+                                    })});
 }
 
 void NetworkManager::GetSpaceList(uint64_t worldId, Answer answer) {
-    TheWorld().GetSpaceList(worldId,
-                            {this, OnSuccess(answer, [this, answer, worldId](const auto& list) {
-                                 const std::string text =
-                                     engine::ToJson(BasicTypeConvert::ToSpaceList(*list, worldId)).Write();
-                                 engine::Tell(answer, NetworkErrorCode::Success, text);
-                                 Raise(NetworkEvent::SpaceList, text);
-                             })});
+    GetWorldService().GetSpaceList(
+        worldId, {this, OnSuccess(answer, [this, answer, worldId](const auto& list) {
+                      const std::string text =
+                          engine::ToJson(BasicTypeConvert::ToSpaceList(*list, worldId)).Write();
+                      engine::CallHook(answer, NetworkErrorCode::Success, text);
+                      Raise(NetworkEvent::SpaceList, text);
+                  })});
 }
 
 void NetworkManager::GetVoiceToken(const Text&, const Text&, const Text&, uint32_t, RecordAnswer answer) {
-    TheWorld().GetRtcToken(OnSuccess(
+    GetWorldService().GetRtcToken(OnSuccess(
         answer, [answer](const auto& token) { answer(NetworkErrorCode::Success, engine::Payload(token)); }));
 }
 
 void NetworkManager::ChatForbid(const Text& strForbidSrc, Answer answer) {
-    TheWorld().ChatForbid(strForbidSrc, {this, OnSuccess(answer, [this, answer](const auto& ban) {
-                                             const uint64_t now = GetTimeStamp() / 1000;
-                                             forbidCnt = ban->ForbidCnt;
-                                             unForbidTime =
-                                                 ban->UnForbidTime < now ? 0 : ban->UnForbidTime - now;
-                                             Raise(NetworkEvent::ChatForbid, "");
-                                             answer(NetworkErrorCode::Success, "");
-                                         })});
+    GetWorldService().ChatForbid(strForbidSrc, {this, OnSuccess(answer, [this, answer](const auto& ban) {
+                                                    const uint64_t now = GetTimeStamp() / 1000;
+                                                    forbidCnt = ban->ForbidCnt;
+                                                    unForbidTime =
+                                                        ban->UnForbidTime < now ? 0 : ban->UnForbidTime - now;
+                                                    Raise(NetworkEvent::ChatForbid, "");
+                                                    answer(NetworkErrorCode::Success, "");
+                                                })});
 }
 
 void NetworkManager::SendUserActiveReq(Answer answer) {
-    TheWorld().ActiveRole({this, [this, answer = std::move(answer)](int32_t status) {
-                               LoggerUtils::Log(engine::Format("SendUserActiveReq code ={0}", status),
-                                                "RECtag", LoggerUtils::white);
-                               engine::Tell(answer, NetworkErrorCode(status), std::nullopt);
-                               if (status != 0) return;
-                               if (const auto me = GlobalData::Instance().Me;
-                                   me && enterWorldSpacePlayerInfo) {
-                                   engine::Guarded("Own player", [&] {
-                                       me->ReceiveData(*enterWorldSpacePlayerInfo, enterWorldSpaceTimestamp);
-                                   });
-                               }
-                               Raise(NetworkEvent::Active, "");
-                           }});
+    GetWorldService().ActiveRole(
+        {this, [this, answer = std::move(answer)](int32_t status) {
+             LoggerUtils::Log(engine::Format("SendUserActiveReq code ={0}", status), "RECtag",
+                              LoggerUtils::white);
+             engine::CallHook(answer, NetworkErrorCode(status), std::nullopt);
+             if (status != 0) return;
+             if (const auto me = GlobalData::Instance().Me; me && enterWorldSpacePlayerInfo) {
+                 engine::CatchAndLog("Own player", [&] {
+                     me->ReceiveData(*enterWorldSpacePlayerInfo, enterWorldSpaceTimestamp);
+                 });
+             }
+             Raise(NetworkEvent::Active, "");
+         }});
 }
 
-// ---- What the own player does
+// ---- Movement of the local player
 
 void NetworkManager::SendPlayerWalk(const PlayerWalkData& data) {
-    if (!IsOwn(data.PlayerId)) return;
+    if (!IsLocalPlayer(data.PlayerId)) return;
     const auto walk = data.IsRelativeMove ? &QEL::World::WorldService::PlayerRelativeWalk
                                           : &QEL::World::WorldService::PlayerWalk;
     const auto &to = data.EndPos, &direction = data.Direction;
-    (TheWorld().*walk)(to.x, to.y, to.z, direction.x, direction.y, direction.z,
-                       static_cast<int32_t>(data.walkAction), Ignore);
+    (GetWorldService().*walk)(to.x, to.y, to.z, direction.x, direction.y, direction.z,
+                              static_cast<int32_t>(data.walkAction), Ignore);
 }
 
 void NetworkManager::SendPoseChange(uint64_t playerId, int32_t partId, float positionX, float positionY,
                                     float positionZ, float directionX, float directionY, float directionZ) {
-    if (!IsOwn(playerId)) return;
-    TheWorld().PlayerPose(partId, positionX, positionY, positionZ, directionX, directionY, directionZ,
-                          Ignore);
+    if (!IsLocalPlayer(playerId)) return;
+    GetWorldService().PlayerPose(partId, positionX, positionY, positionZ, directionX, directionY, directionZ,
+                                 Ignore);
 }
 
-// ---- Things
+// ---- Objects, items and tasks
 
 namespace {
 
 constexpr const char* DeleteCommand = "#delNpc";
 
-auto Interaction(const std::string& cmd, NetworkManager::Answer answer) {
+auto InteractionCallback(const std::string& cmd, NetworkManager::Answer answer) {
     return [cmd, answer = std::move(answer)](int32_t status, const auto& response) {
         const auto code = NetworkErrorCode(status);
         LoggerUtils::Log("cmd: " + cmd + " code:" + ToString(code), "InteractionCmd", LoggerUtils::white);
         if (status != 0) return answer(code, std::nullopt);
-        // Whoever runs a server command wants to know which object it made.
+        // A "#server_gm" command may create an object, so put the object's id before the response.
         const bool withId = cmd.find("#server_gm") != cmd.npos;
         answer(code, withId ? engine::ToText(response->Id) + ":" + response->Response : response->Response);
     };
@@ -146,12 +148,13 @@ auto Interaction(const std::string& cmd, NetworkManager::Answer answer) {
 
 void NetworkManager::SendInteractionRequest(uint64_t id, const std::string& cmd, int32_t type,
                                             Answer answer) {
-    TheWorld().InteractionRequest(id, cmd, EnumGameObjectType(type), Interaction(cmd, std::move(answer)));
+    GetWorldService().InteractionRequest(id, cmd, EnumGameObjectType(type),
+                                         InteractionCallback(cmd, std::move(answer)));
 }
 
 void NetworkManager::SendInteractionRequest(const std::vector<uint64_t>& ids, const std::string& cmd,
                                             Answer answer) {
-    TheWorld().NpcRequest(ids, cmd, Interaction(cmd, std::move(answer)));
+    GetWorldService().NpcRequest(ids, cmd, InteractionCallback(cmd, std::move(answer)));
 }
 
 void NetworkManager::DeleteNetworkObject(uint64_t id, int32_t type, Answer answer) {
@@ -162,7 +165,7 @@ void NetworkManager::CreateNetworkObject(uint32_t staticId, int32_t skinID, engi
                                          float positionX, float positionY, float positionZ, float directionX,
                                          float directionY, float directionZ, ObjectAnswer answer) {
     const auto place = [=, this, below = engine::Ref(parent), space = CurrentSpace]() -> NetworkObject* {
-        // The user has gone elsewhere; it stays behind.
+        // Create nothing here if the local player has left the space.
         if (space != CurrentSpace) return nullptr;
         NetworkObject* object =
             InstantiateNetworkObject(staticId, skinID, positionX, positionY, positionZ, directionX,
@@ -185,8 +188,8 @@ void NetworkManager::CreateNetworkObject(uint32_t staticId, int32_t skinID, engi
         }
         answer(NetworkErrorCode::Success, std::nullopt, object);
     };
-    TheWorld().CreateNpcObject(staticId, positionX, positionY, positionZ, directionX, directionY, directionZ,
-                               {this, answered});
+    GetWorldService().CreateNpcObject(staticId, positionX, positionY, positionZ, directionX, directionY,
+                                      directionZ, {this, answered});
 }
 
 std::string NetworkManager::CreateNPCCmd(uint32_t staticId, float positionX, float positionY, float positionZ,
@@ -196,18 +199,18 @@ std::string NetworkManager::CreateNPCCmd(uint32_t staticId, float positionX, flo
 }
 
 void NetworkManager::PackItemDelNew(uint64_t nItemID, Answer answer) {
-    TheWorld().PackItemDelNew(nItemID, Plain(std::move(answer)));
+    GetWorldService().PackItemDelNew(nItemID, StatusOnly(std::move(answer)));
 }
 void NetworkManager::PackItemsDelNew(const std::vector<uint64_t>& nItemIDs, Answer answer) {
-    TheWorld().PackItemsDelNew(nItemIDs, Plain(std::move(answer)));
+    GetWorldService().PackItemsDelNew(nItemIDs, StatusOnly(std::move(answer)));
 }
 void NetworkManager::IntimacyDo(uint64_t nRoleID, const Text& actName, Answer answer) {
-    TheWorld().IntimacyDo(nRoleID, actName, Plain(std::move(answer)));
+    GetWorldService().IntimacyDo(nRoleID, actName, StatusOnly(std::move(answer)));
 }
-void NetworkManager::GetCion(Answer answer) { TheWorld().GetCoin(Plain(std::move(answer))); }
+void NetworkManager::GetCion(Answer answer) { GetWorldService().GetCoin(StatusOnly(std::move(answer))); }
 
 void NetworkManager::CommitTask(uint64_t taskId, StatusAnswer callback) {
-    TheWorld().CommitTask(taskId, [taskId, callback = std::move(callback)](int32_t status) {
+    GetWorldService().CommitTask(taskId, [taskId, callback = std::move(callback)](int32_t status) {
         if (status == 0)
             engine::LogInfo("提交任务成功:{0}", taskId);
         else
@@ -217,14 +220,14 @@ void NetworkManager::CommitTask(uint64_t taskId, StatusAnswer callback) {
 }
 
 void NetworkManager::UseProp(uint64_t id, StatusAnswer callback) {
-    TheWorld().UseProp(id, [callback = std::move(callback)](int32_t status) {
+    GetWorldService().UseProp(id, [callback = std::move(callback)](int32_t status) {
         callback(status);
         if (status == 0) engine::LogInfo("客户端道具使用,发送成功");
     });
 }
 
-void NetworkManager::FriendInteractionToS() { TheWorld().FriendInteractionToServer(Ignore); }
-void NetworkManager::ShareToS() { TheWorld().ShareToServer(Ignore); }
-void NetworkManager::TakePhotoToS() { TheWorld().TakePhotoToServer(Ignore); }
+void NetworkManager::FriendInteractionToS() { GetWorldService().FriendInteractionToServer(Ignore); }
+void NetworkManager::ShareToS() { GetWorldService().ShareToServer(Ignore); }
+void NetworkManager::TakePhotoToS() { GetWorldService().TakePhotoToServer(Ignore); }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -4,7 +4,7 @@
 #include "client/core/objects/NetworkNpc.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
-#include "client/core/session/Answers.h"
+#include "client/core/session/WorldCallbacks.h"
 #include "client/protocol/vask/MiscGameObject.pb.h"
 #include "client/protocol/vask/MiscProtocalDefine.pb.h"
 #include "client/world/WorldService.h"
@@ -14,7 +14,7 @@
 #include "engine/base/Describe.h"
 #include "engine/device/Preferences.h"
 
-// What the world tells, and what the session's listeners get to hear of it.
+// Handles events of the world service, and raises NetworkManager's own events for them.
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -40,7 +40,7 @@ void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldE
     using enum Defines::WorldEventType;
     switch (type) {
         case LOGIN_DIRECT_SUCCESS:
-            if (const auto login = payload.Record<Defines::LoginResponse>()) {
+            if (const auto login = payload.GetShared<Defines::LoginResponse>()) {
                 GlobalData::Instance().CurrentUser = std::make_shared<UserInfo>(
                     UserInfo{login->UserId, login->LastLoginOnTime, login->LastLoginOffTime,
                              login->LastLoginIp, login->First});
@@ -50,7 +50,7 @@ void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldE
             ResetLogin();
             return Raise(NetworkEvent::LoginSuccess, "");
         case LOGIN_QUEUE_PROGRESS:
-            if (const auto queue = payload.Record<Defines::LeftUserCountUpd>())
+            if (const auto queue = payload.GetShared<Defines::LeftUserCountUpd>())
                 Raise(NetworkEvent::LeftUsrCountUpd,
                       std::make_shared<LeftUsrCount>(LeftUsrCount{queue->LeftUserCount}));
             return;
@@ -59,7 +59,7 @@ void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldE
         case LOGIN_FAILED:
             return Raise(NetworkEvent::LoginFailed, LoginFailure(errorCode, detailErrorCode, payload));
         case ENTER_WORLD_SUCCESS:
-            if (const auto entered = payload.Record<Defines::EnterWorldUpd>())
+            if (const auto entered = payload.GetShared<Defines::EnterWorldUpd>())
                 SolveEnterWorldUpd(*entered, GetTimeStamp());
             return;
         case WORLD_RECONNECTING:
@@ -69,20 +69,20 @@ void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldE
         case WORLD_DISCONNECTED:
             return OnNetworkDisconnected(false);
         case PACKAGE_UPD:
-            if (const auto change = payload.Record<Defines::ItemChangedUpd>()) SolveItemChange(change);
+            if (const auto change = payload.GetShared<Defines::ItemChangedUpd>()) SolveItemChange(change);
             return;
         case AREA_UPD:
-            if (const auto areas = payload.Record<Defines::AreaUpd>()) {
+            if (const auto areas = payload.GetShared<Defines::AreaUpd>()) {
                 if (areas->LeaveArea) Raise(NetworkEvent::AreaLeave, areas->LeaveArea);
-                // Listeners expect both each time, with nothing in the one that doesn't apply.
+                // Always raise both events, with null for the one that doesn't apply: listeners rely on that.
                 Raise(NetworkEvent::AreaEnter, areas->EnterArea);
                 Raise(NetworkEvent::AreaUpd, areas->UpdArea);
             }
             return;
         case CLEAR_NEAR_BY_UPD:
-            return ForgetNeighbourhood();
+            return RemoveAllNearby();
         case INTIMACY_DO_UPD:
-            if (const auto act = payload.Record<Defines::IntimacyDoUpd>()) {
+            if (const auto act = payload.GetShared<Defines::IntimacyDoUpd>()) {
                 const auto player = [](const std::shared_ptr<Defines::ObjectID>& id) {
                     const bool isPlayer = id && id->Type == EnumGameObjectType::Player;
                     return isPlayer ? NetworkSetting::Instance()->GetPlayer(id->Id) : nullptr;
@@ -92,25 +92,25 @@ void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldE
             }
             return;
         case NOTIFY_MSG_UPD:
-            if (const auto notice = payload.Record<Defines::NotifyMsgUpd>())
+            if (const auto notice = payload.GetShared<Defines::NotifyMsgUpd>())
                 Raise(NetworkEvent::NotifyMsg,
                       std::make_shared<NotifyMsg>(
                           NotifyMsg{NotifyType(notice->Type), notice->Message, notice->WorldId}));
             return;
         case SPACE_CHANGE_UPD:
-            if (const auto change = payload.Record<Defines::SpaceChangedUpd>()) {
+            if (const auto change = payload.GetShared<Defines::SpaceChangedUpd>()) {
                 CurSpaceCopyId = change->CurrentSpaceCopyId;
                 SetSpaceParam(change->SpaceParam, true);
             }
             return;
         case NEARBY_PLAYER_ENTER:
-            if (const auto player = payload.Record<Defines::PlayerInfo>()) SolveNearbyPlayerEnter(player);
+            if (const auto player = payload.GetShared<Defines::PlayerInfo>()) SolveNearbyPlayerEnter(player);
             return;
         case NEARBY_PLAYER_LEAVE:
-            if (const auto player = payload.Record<Defines::PlayerInfo>()) SolveNearbyPlayerLeave(player);
+            if (const auto player = payload.GetShared<Defines::PlayerInfo>()) SolveNearbyPlayerLeave(player);
             return;
         case NEARBY_NPC_ADD:
-            if (const auto npc = payload.Record<Defines::NpcInfo>()) {
+            if (const auto npc = payload.GetShared<Defines::NpcInfo>()) {
                 const auto known = NetworkSetting::Instance()->GetNpc(npc->Id);
                 const bool same = known && known->Info() && known->Info()->LocalSkinID == npc->SkinID();
                 npc->LocalSkinID = npc->SkinID();
@@ -118,7 +118,7 @@ void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldE
             }
             return;
         case NEARBY_NPC_DELETE:
-            if (const auto npc = payload.Record<Defines::NpcInfo>()) SolveNearbyNpcDelete(npc);
+            if (const auto npc = payload.GetShared<Defines::NpcInfo>()) SolveNearbyNpcDelete(npc);
             return;
         case REPLACE_LOGOUT:
             if (!payload.Empty()) {
@@ -131,7 +131,7 @@ void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldE
     }
 }
 
-// ---- Entering
+// ---- Entering a space
 
 void NetworkManager::SolveEnterWorldUpd(const Defines::EnterWorldUpd& msg, uint64_t timeStamp) {
     const std::shared_ptr<Defines::PlayerInfo> player = msg.Player;
@@ -141,13 +141,13 @@ void NetworkManager::SolveEnterWorldUpd(const Defines::EnterWorldUpd& msg, uint6
     SetSpaceParam(msg.CurrentSpaceInitParams, false);
     forbidCnt = msg.ForbidCnt;
     unForbidTime = msg.UnForbidTime;
-    if (player) TakeOwnPlayer(*player);
+    if (player) OnLocalPlayerEntered(*player);
 
     const bool sameWorld =
         CurrentWorld && msg.World ? CurrentWorld->Id == msg.World->Id : !CurrentWorld && !msg.World;
     CurrentWorld = msg.World;
     CurrentSpace = msg.Space;
-    m_leavesWorld = false;
+    m_hasLeftWorld = false;
     InitPosition = msg.InitPosition;
     if (msg.InitRotation) InitRotation = msg.InitRotation;
 
@@ -166,8 +166,9 @@ void NetworkManager::SolveEnterWorldUpd(const Defines::EnterWorldUpd& msg, uint6
         Raise(CurrentWorld ? NetworkEvent::EnterWorld : NetworkEvent::LeaveWorld, entered);
 }
 
-/// Announces what the own player has, and takes over where it belongs.
-void NetworkManager::TakeOwnPlayer(const Defines::PlayerInfo& player) {
+/// Raises events for the local player's possessions, tasks and animations, and stores the ids of the player's
+/// own space.
+void NetworkManager::OnLocalPlayerEntered(const Defines::PlayerInfo& player) {
     MySpaceCopyId = player.SelfCopyId;
     MySpaceId = player.SelfSpaceId;
     Raise(NetworkEvent::CurrencyUpd, std::make_shared<Defines::CurrencyMap>(player.Currency));
@@ -188,9 +189,9 @@ void NetworkManager::TakeOwnPlayer(const Defines::PlayerInfo& player) {
 void NetworkManager::SetSpaceParam(const std::string& spaceParam, bool isUpdate) {
     if (isUpdate) Raise(NetworkEvent::SpaceChangeUpd, spaceParam);
     CurrentSpaceInitParams = spaceParam;
-    // A space without variables sends no text.
+    // `spaceParam` is empty if the space has no variables.
     if (isUpdate && CurrentSpace && !spaceParam.empty()) {
-        engine::Guarded("Space parameters", [&] {
+        engine::CatchAndLog("Space parameters", [&] {
             const engine::JsonData param = engine::JsonData::Parse(spaceParam);
             const engine::JsonData* variables = param.GetValue("AllVars");
             if (!variables) return;
@@ -200,8 +201,8 @@ void NetworkManager::SetSpaceParam(const std::string& spaceParam, bool isUpdate)
                     std::make_shared<VarObj>(value.ToString(), true, true, true);
         });
     }
-    engine::Guarded("Space parameters",
-                    [&] { engine::Preferences::Get().SetText("SpaceParam", spaceParam); });
+    engine::CatchAndLog("Space parameters",
+                        [&] { engine::Preferences::Get().SetText("SpaceParam", spaceParam); });
 }
 
 std::string NetworkManager::VarsToJson(const VarPool::VarMap& AllVars,
@@ -209,7 +210,7 @@ std::string NetworkManager::VarsToJson(const VarPool::VarMap& AllVars,
     return QEL::World::Core::Utils::ProtobufTransUtils::VarsToJson(AllVars, DelVars);
 }
 
-// ---- The rest
+// ---- Items and connection
 
 void NetworkManager::SolveItemChange(const std::shared_ptr<Defines::ItemChangedUpd>& change) {
     Raise(NetworkEvent::ScItemChangeUpdQELBase, change);
@@ -238,7 +239,7 @@ void NetworkManager::OnNetworkDisconnected(bool force) {
 }
 
 void NetworkManager::ResetLogin() {
-    if (NetworkSetting::IsInstanceValid()) ForgetNeighbourhood();
+    if (NetworkSetting::IsInstanceValid()) RemoveAllNearby();
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -4,7 +4,7 @@
 #include "client/backend/IEnvironmentManager.h"
 #include "client/core/Lang.h"
 #include "client/core/analytics/Report.h"
-#include "client/entrance/checks/Leaving.h"
+#include "client/entrance/checks/ReportAndQuit.h"
 #include "client/entrance/loading/ILoadingService.h"
 #include "client/entrance/loading/Utils.h"
 #include "client/entrance/windows/FullDisk.h"
@@ -36,7 +36,8 @@ float FreeMegabytes() {
 void AskToTryAgain(Question& question, const std::string& error, std::function<void(bool)> answer) {
     const Lang& lang = Lang::Instance();
     const bool isFull = error.find("Disk full") != error.npos;
-    // The panel tells of a full disk as well, now or in a moment.
+    // Close the loading panel's message about a full disk, or stop it from opening: the question below says
+    // the same.
     Loading::Utils::CloseNotice();
     question.Ask(isFull ? FullDisk::Title : lang.FormatString("update_error"),
                  isFull ? FullDisk::NoDownload : lang.FormatString("new_update_error"),
@@ -44,8 +45,8 @@ void AskToTryAgain(Question& question, const std::string& error, std::function<v
                  std::move(answer));
 }
 
-void Refuse(const std::shared_ptr<HotFix::UserChooseHotFixUpdate>& offer) {
-    ReportAndLeave({"00b001", "0"}, [offer] { offer->CancelUpdate(); });
+void CancelAndQuit(const std::shared_ptr<HotFix::UserChooseHotFixUpdate>& offer) {
+    ReportAndQuit({"00b001", "0"}, [offer] { offer->CancelUpdate(); });
 }
 
 }  // namespace
@@ -54,7 +55,8 @@ std::shared_ptr<CheckHotfixUpdate> CheckHotfixUpdate::Create() {
     const auto check = std::make_shared<CheckHotfixUpdate>();
     const auto environment =
         ServiceManager::Get<Environment::Protocol::IEnvironmentManager>()->CurEnvironmentConfig();
-    // Only cloud control could say what to load.
+    // Without the server for cloud control, the remote configuration, the client can't find out what to
+    // download.
     if (!environment || environment->cloudcontrol_ip.empty()) {
         check->m_isDone = true;
         return check;
@@ -71,7 +73,7 @@ std::shared_ptr<CheckHotfixUpdate> CheckHotfixUpdate::Create() {
             ServiceManager::Get<ILoadingService>()->Close();
             if (const auto self = weak.lock()) self->m_isDone = true;
         },
-        safely(&CheckHotfixUpdate::Choose), safely(&CheckHotfixUpdate::OnError),
+        safely(&CheckHotfixUpdate::OnOffer), safely(&CheckHotfixUpdate::OnError),
         [](float value) { ServiceManager::Get<ILoadingService>()->Refresh(value); },
         [](float kilobytes) {
             ServiceManager::Get<ILoadingService>()->Open(Loading::LoadingMode::HotfixUpdate, 0,
@@ -86,41 +88,41 @@ CheckHotfixUpdate::~CheckHotfixUpdate() {
     if (!m_isDone) m_manager->Dispose();
 }
 
-void CheckHotfixUpdate::Choose(const Offer& offer) {
+void CheckHotfixUpdate::OnOffer(const Offer& offer) {
     const float free = FreeMegabytes(), total = offer->TotalSize() / Kilobyte;
     LoggerUtils::LogWarning(engine::Format("CheckHotfixUpdate热更存储空间,剩余{0}||总共{1}", free, total));
-    // The rest is on the disk already.
+    // The disk needs room only for the files that are still missing, not for the complete packages.
     if (free <= offer->UpdateSize() / Kilobyte)
-        AskForRoom(offer);
+        AskForDiskSpace(offer);
     else if (DeviceInterface::Instance()->CheckNet() == engine::Reachability::LocalNetwork)
         Accept(offer);
     else
-        AskForCarrierData(offer);
+        ConfirmMobileData(offer);
 }
 
-void CheckHotfixUpdate::AskForRoom(const Offer& offer) {
+void CheckHotfixUpdate::AskForDiskSpace(const Offer& offer) {
     const float missing = offer->UpdateSize() / Kilobyte;
     auto& window = m_question.Open(
         FullDisk::StartTitle,
         engine::Format(FullDisk::NoUpdate, engine::ToText(FreeMegabytes(), 2), engine::ToText(missing, 2)),
         Question::Type::TwoChoosen, "取消", "下载");
-    // The user may have made room meanwhile.
+    // Check again, since the user may have freed disk space while the window was open.
     window.onConfirmClick() += {shared_from_this(), [this, offer, missing] {
                                     if (FreeMegabytes() > missing) Accept(offer);
                                 }};
     window.onCancelClick() += {shared_from_this(), [this, offer] {
                                    const Offer refused = offer;
                                    m_question.Close();
-                                   Refuse(refused);
+                                   CancelAndQuit(refused);
                                }};
 }
 
-void CheckHotfixUpdate::AskForCarrierData(const Offer& offer) {
+void CheckHotfixUpdate::ConfirmMobileData(const Offer& offer) {
     m_question.Ask("资源下载",
                    engine::Format("当前不是wifi环境，更新需消耗{0}MB流量，是否更新？(建议您在wifi环境下更新，"
                                   "点击取消将退出应用)",
                                   engine::ToText(offer->UpdateSize() / Kilobyte, 2)),
-                   "取消", "下载", [this, offer](bool load) { load ? Accept(offer) : Refuse(offer); });
+                   "取消", "下载", [this, offer](bool load) { load ? Accept(offer) : CancelAndQuit(offer); });
 }
 
 void CheckHotfixUpdate::Accept(const Offer& offer) {
@@ -134,8 +136,8 @@ void CheckHotfixUpdate::OnError(const Failure& failure) {
     LoggerUtils::LogError("HotFix_OnError - " + failure->errorMessage);
     AskToTryAgain(m_question, failure->errorMessage, [failure](bool again) {
         if (!again) {
-            return ReportAndLeave({"00d001", "0", "00d002", engine::ToText(failure->RetryTimes())},
-                                  [failure] { failure->StopUpdate(); });
+            return ReportAndQuit({"00d001", "0", "00d002", engine::ToText(failure->RetryTimes())},
+                                 [failure] { failure->StopUpdate(); });
         }
         failure->StartRetry();
         const auto cloud = ServiceManager::Get<ICloudControllerManager>();
@@ -147,7 +149,7 @@ std::shared_ptr<HotfixUpdateErrorWindow> HotfixUpdateErrorWindow::Create(int nRe
     const auto check = std::make_shared<HotfixUpdateErrorWindow>();
     AskToTryAgain(check->m_question, "", [self = check.get(), nRetryTimes](bool again) {
         self->m_isDone = again;
-        if (!again) ReportAndLeave({"00d001", "0", "00d002", engine::ToText(nRetryTimes)});
+        if (!again) ReportAndQuit({"00d001", "0", "00d002", engine::ToText(nRetryTimes)});
     });
     return check;
 }

@@ -5,12 +5,15 @@
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// Ends once the content is up to date. The user sees what is loaded, and is asked where that costs money or
-/// there is no room; whoever doesn't want it leaves.
+/// Updates the client's content and shows the progress. The check ends when the content is up to date. It
+/// also ends if the request to the content server fails, as long as the installed content is complete. If
+/// there is no response in time, the user is asked whether to try again. Before a download over mobile data,
+/// or if the disk is too full, the user is asked first. If the user refuses, the application quits.
 class CheckHotfixUpdate final : public APPFramework::Utility::CheckProcedure,
                                 public std::enable_shared_from_this<CheckHotfixUpdate> {
 public:
-    /// Begins at once. Done at once where there is no cloud control.
+    /// Starts the update. Updates nothing and ends the check at once if there is no server for cloud control,
+    /// the remote configuration.
     static std::shared_ptr<CheckHotfixUpdate> Create();
     ~CheckHotfixUpdate() override;
 
@@ -18,9 +21,9 @@ private:
     using Offer = std::shared_ptr<HotFix::UserChooseHotFixUpdate>;
     using Failure = std::shared_ptr<HotFix::HotfixUpdateError>;
 
-    void Choose(const Offer& offer);
-    void AskForRoom(const Offer& offer);
-    void AskForCarrierData(const Offer& offer);
+    void OnOffer(const Offer& offer);
+    void AskForDiskSpace(const Offer& offer);
+    void ConfirmMobileData(const Offer& offer);
     void Accept(const Offer& offer);
     void OnError(const Failure& failure);
 
@@ -28,11 +31,12 @@ private:
     Vask::Internal::UI::Question m_question;
 };
 
-/// Asks whether to try again what the application can't do without.
+/// Tells the user that an essential step of the start has failed, and asks whether to try again. The check
+/// ends when the user agrees. If the user refuses, the application quits.
 class HotfixUpdateErrorWindow final : public APPFramework::Utility::CheckProcedure,
                                       public std::enable_shared_from_this<HotfixUpdateErrorWindow> {
 public:
-    /// Opens at once. `nRetryTimes` is only reported when the user leaves.
+    /// Opens the window. `nRetryTimes` is only used for the report that is sent when the user quits.
     static std::shared_ptr<HotfixUpdateErrorWindow> Create(int nRetryTimes);
 
 private:

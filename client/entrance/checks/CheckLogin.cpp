@@ -1,6 +1,6 @@
 #include "client/entrance/checks/CheckLogin.h"
 
-#include "client/backend/Refusal.h"
+#include "client/backend/HttpStatus.h"
 #include "client/entrance/MetaEntrance.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
@@ -16,9 +16,10 @@ bool CheckLogin::IsRefusal(const std::string& failure) {
     try {
         const auto facts = engine::JsonData::Parse(failure);
         const int64_t status = facts.GetValue("status_code", int64_t{0});
-        // Most refusals are answers like any other. What can't be read is none.
+        // A response with a success status (2xx) is a refusal only if its message is a JSON object: the
+        // server sends most refusals like that.
         if (status / 100 == 2) return engine::JsonData::Parse(facts.GetValue("message", "")).IsObject();
-        return RestApi::Protocol::IsRefusal(status);
+        return RestApi::Protocol::IsPermanentError(status);
     } catch (const engine::JsonError&) {
         return false;
     }
@@ -36,7 +37,8 @@ std::shared_ptr<CheckLogin> CheckLogin::Create() {
 }
 
 void CheckLogin::RemoveListener() {
-    // One that is about to go has no shared owner any more, and is forgotten by itself.
+    // weak_from_this() has expired if the destructor calls this function. In that case, the event center
+    // removes the listener by itself.
     if (const auto self = weak_from_this().lock())
         m_service->EventCenter().RemoveListener({self, &CheckLogin::OnLoginEvent});
 }
@@ -57,7 +59,8 @@ void CheckLogin::OnLoginEvent(EventType eventType, const engine::Payload& data) 
             errorMessage = error->second;
         else if (const auto* text = data.Get<std::string>())
             errorMessage = *text;
-        // Visitors have chosen already, and no provider remembers it.
+        // If the user tries again after a failed sign-in as a visitor, sign in as a visitor again. But if the
+        // server has refused the visitor, let the user choose how to sign in.
         const bool asVisitor = std::exchange(m_asVisitor, false) && !IsRefusal(errorMessage);
         const auto again = [service = m_service, asVisitor] {
             if (asVisitor)

@@ -6,20 +6,23 @@
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// Ends once somebody is signed in, and asks whoever isn't. A failure is told, and the user tries again.
+/// Signs the user in. The check ends when the user is signed in, or at once if they already were. After a
+/// failure, it shows the reason and lets the user try again.
 class CheckLogin final : public APPFramework::Utility::CheckProcedure,
                          public std::enable_shared_from_this<CheckLogin> {
 public:
-    /// Asks at once.
+    /// Creates the check. If no user is signed in, starts the sign-in.
     static std::shared_ptr<CheckLogin> Create();
     ~CheckLogin() override { RemoveListener(); }
-    /// Whether the server has said no, for good. Takes what "OnLoginFail" brings.
+    /// Returns whether the server has refused the sign-in, so that another attempt would fail, too. `failure`
+    /// is the text of the event OnLoginFail.
     static bool IsRefusal(const std::string& failure);
 
     bool IsFail() const { return !errorMessage.empty(); }
     void RemoveListener();
 
-    /// Of the last failure: JSON, or words; empty when the user has closed the sign-in.
+    /// Message about the last failure, as JSON or plain text. Empty after a success, or if the user has
+    /// closed the login window.
     std::string errorMessage;
 
 private:
@@ -27,7 +30,7 @@ private:
 
     std::shared_ptr<QEL::Login::ILoginService> m_service;
     LoginErrorWindow m_error;
-    /// What is under way was begun by a visitor.
+    /// Whether the current sign-in is that of a visitor, who has no account.
     bool m_asVisitor = false;
 };
 

@@ -39,13 +39,13 @@ using Vask::Internal::UI::VersionWindow;
 
 std::shared_ptr<CheckPackageUpdate> CheckPackageUpdate::Create() {
     const auto check = std::make_shared<CheckPackageUpdate>();
-    check->Ask();
+    check->RequestVersion();
     return check;
 }
 
 CheckPackageUpdate::~CheckPackageUpdate() { CloseOffer(); }
 
-void CheckPackageUpdate::Ask() {
+void CheckPackageUpdate::RequestVersion() {
     engine::JsonData body;
     body["device"] = DeviceInterface::Instance()->GetSystemModel();
     body["channel_id"] = GlobalData::Instance().channel;
@@ -105,7 +105,7 @@ std::string CheckPackageUpdate::FileNameOf(const std::string& url) {
     const std::string path = address ? address->path : "";
     const std::string name = path.substr(path.rfind('/') + 1);
     if (name.empty() || name == "." || name == "..")
-        throw engine::InvalidArgumentError("The address names no file: " + url);
+        throw engine::InvalidArgumentError("The URL doesn't end with a file name: " + url);
     return name;
 }
 
@@ -122,11 +122,11 @@ engine::Task<> CheckPackageUpdate::Download(std::shared_ptr<CheckPackageUpdate> 
         if (!loader->ErrorMessage.empty()) throw std::runtime_error(loader->ErrorMessage);
         if (!APPFramework::Utility::FileUtils::CheckFileMD5(target, self->m_version->AppMD5)) {
             engine::files::Remove(target);
-            throw std::runtime_error("The package is damaged");
+            throw std::runtime_error("The downloaded package doesn't match its checksum");
         }
     } catch (const std::exception& error) {
         engine::LogException("Package update", error);
-        self->TellFailure();
+        self->AskToTryAgain();
         co_return;
     }
     loading->Refresh(1);
@@ -134,7 +134,7 @@ engine::Task<> CheckPackageUpdate::Download(std::shared_ptr<CheckPackageUpdate> 
     self->m_package = target;
 }
 
-void CheckPackageUpdate::TellFailure() {
+void CheckPackageUpdate::AskToTryAgain() {
     const Lang& lang = Lang::Instance();
     const auto answer = [this](bool again) {
         if (again)

@@ -8,33 +8,34 @@
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// Looks for a newer application, offers it and downloads it. Ends when there is none or the user doesn't
-/// want it; after a download it doesn't end: the caller installs `Package()`.
+/// Checks for a newer version of the application, offers it to the user and downloads it. The check ends if
+/// there is no newer version, or if the user refuses it. After a download, it doesn't end: the caller has to
+/// install the file that Package() returns.
 class CheckPackageUpdate final : public APPFramework::Utility::CheckProcedure,
                                  public std::enable_shared_from_this<CheckPackageUpdate> {
 public:
-    /// Asks at once.
+    /// Creates the check and asks the server for the newest version.
     static std::shared_ptr<CheckPackageUpdate> Create();
     ~CheckPackageUpdate() override;
 
-    /// Where the application lies once it's there whole.
+    /// Returns the path of the downloaded application. Empty until the download is complete.
     const std::string& Package() const { return m_package; }
-    /// There is a newer one.
+    /// Returns whether there is a newer version of the application.
     bool HasUpdate() const { return m_version->HasUpdate; }
-    /// Nobody could say whether there is one.
+    /// Returns whether the check has failed, so that it's unknown if there is a newer version.
     bool HasFailed() const { return m_failed; }
 
-    /// The last part of the address, by which the package is kept. Throws an InvalidArgumentError when that
-    /// is no name.
+    /// Returns the file name at the end of `url`. The download is stored under this name. Throws an
+    /// InvalidArgumentError if there is no valid file name.
     static std::string FileNameOf(const std::string& url);
 
 private:
-    void Ask();
+    void RequestVersion();
     void OnAnswer(const std::string& answer);
     void Offer();
     void CloseOffer();
     static engine::Task<> Download(std::shared_ptr<CheckPackageUpdate> self);
-    void TellFailure();
+    void AskToTryAgain();
 
     std::shared_ptr<Config::Define::VersionData> m_version = std::make_shared<Config::Define::VersionData>();
     engine::Ref<engine::SceneObject> m_offer;
@@ -43,7 +44,7 @@ private:
     bool m_failed = false;
 };
 
-/// Kept for scripts that create one; checks nothing.
+/// Checks nothing. Only exists for scripts that create one.
 class CheckEnvironment final : public APPFramework::Utility::CheckProcedure {};
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

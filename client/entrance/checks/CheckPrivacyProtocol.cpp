@@ -37,11 +37,11 @@ void CheckPrivacyProtocol::Ask() {
 }
 
 void CheckPrivacyProtocol::AskAgain() {
-    auto& window = m_retaining.Open(Lang::Instance().FormatString("warm_prompt"),
-                                    Lang::Instance().FormatString("service_promt_content"),
-                                    Vask::Internal::UI::Question::Type::TwoChoosen, "拒绝", "接受");
-    // The first window comes back and asks once more.
-    window.onConfirmClick() += {shared_from_this(), [this] { m_retaining.Close(); }};
+    auto& window = m_secondQuestion.Open(Lang::Instance().FormatString("warm_prompt"),
+                                         Lang::Instance().FormatString("service_promt_content"),
+                                         Vask::Internal::UI::Question::Type::TwoChoosen, "拒绝", "接受");
+    // Closing this second question shows the first window again, in which the user can accept the terms.
+    window.onConfirmClick() += {shared_from_this(), [this] { m_secondQuestion.Close(); }};
     window.onCancelClick() +=
         {shared_from_this(), [] { APPFramework::Native::DeviceInterface::Instance()->ExitApp(); }};
 }

@@ -6,11 +6,12 @@
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// Ends once the user has agreed to the terms and the privacy policy. Whoever refuses twice leaves.
+/// Asks the user to accept the terms and the privacy policy. The check ends when the user accepts. If the
+/// user refuses twice in a row, the application quits.
 class CheckPrivacyProtocol final : public APPFramework::Utility::CheckProcedure,
                                    public std::enable_shared_from_this<CheckPrivacyProtocol> {
 public:
-    /// Asks at once.
+    /// Creates the check and opens its window.
     static std::shared_ptr<CheckPrivacyProtocol> Create();
     ~CheckPrivacyProtocol() override;
 
@@ -19,7 +20,7 @@ private:
     void AskAgain();
 
     engine::Ref<Vask::Internal::UI::PrivacyProtection> m_window;
-    Vask::Internal::UI::Question m_retaining;
+    Vask::Internal::UI::Question m_secondQuestion;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

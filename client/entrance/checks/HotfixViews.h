@@ -3,11 +3,12 @@
 #include "engine/ui/widgets/Image.h"
 #include "engine/ui/widgets/Label.h"
 
-// Two small views that scripts show around an update of their own.
+// Two small views for scripts that update the client's downloaded content themselves.
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// Says how much there is to load. In megabytes.
+/// Asks whether to download an update of the client's content. Shows the update's total size, and how much of
+/// it still has to be downloaded, both in megabytes.
 class HotfixTips : public engine::Component {
 public:
     engine::Ref<engine::ui::TextGraphic> content;
@@ -17,7 +18,7 @@ public:
     BOOST_DESCRIBE_CLASS(HotfixTips, (engine::Component), (content), (), ())
 };
 
-/// A bar from 0 to 1.
+/// A progress bar for values from 0 to 1.
 class HotFixLoading : public engine::Component {
 public:
     engine::Ref<engine::ui::Image> process;

@@ -18,7 +18,8 @@ namespace {
 
 constexpr int32_t Blocked = 20057, BlockedForATime = 20073;
 
-/// What a failed login says of itself.
+/// Details of a failed login, parsed from its JSON text. The constructor throws a JsonError for any other
+/// text.
 struct Failure {
     explicit Failure(const std::string& text) {
         const JsonData json = JsonData::Parse(text);
@@ -45,18 +46,18 @@ void LoginErrorWindow::Open(const std::string& failure, Action tryAgain) {
     if (OpenBlocked(failure, tryAgain)) return;
     try {
         const Failure read(failure);
-        constexpr int32_t WorthNothing = -5;
-        if (read.serverCode == WorthNothing)
+        constexpr int32_t LoginInvalid = -5;
+        if (read.serverCode == LoginInvalid)
             APPFramework::ServiceManager::Get<QEL::Login::ILoginService>()->Logout();
-        Tell(engine::Format("登录失败 {0}:{1}:{2}", read.code, read.detail, read.message),
+        Show(engine::Format("登录失败 {0}:{1}:{2}", read.code, read.detail, read.message),
              std::move(tryAgain));
     } catch (const engine::JsonError&) {
         LoggerUtils::LogError("An unexpected error has occurred: " + failure, "LoginTag");
-        Tell(Lang::Instance().FormatString("login_failed"), std::move(tryAgain));
+        Show(Lang::Instance().FormatString("login_failed"), std::move(tryAgain));
     }
 }
 
-void LoginErrorWindow::OpenClosed(Action tryAgain) { Tell("您还没有登录。", std::move(tryAgain)); }
+void LoginErrorWindow::OpenClosed(Action tryAgain) { Show("您还没有登录。", std::move(tryAgain)); }
 
 bool LoginErrorWindow::OpenBlocked(const std::string& failure, Action tryAgain) {
     try {
@@ -68,24 +69,25 @@ bool LoginErrorWindow::OpenBlocked(const std::string& failure, Action tryAgain) 
         if (read.detail == Blocked) return true;
         window.SetTimer(static_cast<uint64_t>(std::max<int64_t>(read.banTime, 0)));
         window.onConfirmClick() += {&window, [this, tryAgain = std::move(tryAgain)] {
-                                        // The window takes its copy along.
+                                        // Copy the action, because Close() destroys the window, to which
+                                        // this lambda belongs.
                                         const Action action = tryAgain;
                                         Close();
                                         if (action) action();
                                     }};
-        m_ban = APPFramework::Utility::App::Instance()->StartTask(WaitForEnd(&window));
+        m_ban = APPFramework::Utility::App::Instance()->StartTask(WaitForBanEnd(&window));
         return true;
     } catch (const engine::JsonError&) {
         return false;
     }
 }
 
-engine::Task<> LoginErrorWindow::WaitForEnd(engine::Ref<Vask::Internal::UI::Question::Window> window) {
+engine::Task<> LoginErrorWindow::WaitForBanEnd(engine::Ref<Vask::Internal::UI::Question::Window> window) {
     co_await engine::Until([window] { return !window || window->remainTime == 0; });
     if (window) window->confirmBtn->Owner().SetActive(true);
 }
 
-void LoginErrorWindow::Tell(const std::string& text, Action tryAgain) {
+void LoginErrorWindow::Show(const std::string& text, Action tryAgain) {
     const auto answer = [tryAgain = std::move(tryAgain)](bool) {
         if (tryAgain) tryAgain();
     };

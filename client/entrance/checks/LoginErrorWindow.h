@@ -8,25 +8,28 @@
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// Tells why somebody can't sign in, and offers to try again: at once, or when a ban has ended.
+/// Tells the user why the sign-in has failed, and offers to try again. If the account is banned for some
+/// time, the user can only try again when the ban has ended.
 class LoginErrorWindow {
 public:
     using Action = std::function<void()>;
 
     ~LoginErrorWindow() { m_ban.Stop(); }
 
-    /// From the JSON of a failed login; any other text is a failure of the network. One whose account is
-    /// worth nothing any more is signed out first.
+    /// Opens the window. `failure` is the JSON text of a failed login; any other text is shown as a network
+    /// error. If the server no longer accepts the account's sign-in, signs the account out first.
     void Open(const std::string& failure, Action tryAgain);
-    /// The user has left the sign-in.
+    /// Opens the window with the message that the user isn't signed in. For users who have closed the login
+    /// window.
     void OpenClosed(Action tryAgain);
-    /// Only for an account that is blocked, for ever or for a time; false for any other failure.
+    /// Opens the window only if the account is banned, forever or for some time. Returns false for any other
+    /// failure.
     bool OpenBlocked(const std::string& failure, Action tryAgain);
     void Close();
 
 private:
-    void Tell(const std::string& text, Action tryAgain);
-    static engine::Task<> WaitForEnd(engine::Ref<Vask::Internal::UI::Question::Window> window);
+    void Show(const std::string& text, Action tryAgain);
+    static engine::Task<> WaitForBanEnd(engine::Ref<Vask::Internal::UI::Question::Window> window);
 
     Vask::Internal::UI::Question m_window;
     engine::TaskHandle m_ban;

@@ -18,9 +18,9 @@ using Vask::Internal::UI::Question;
 
 namespace {
 
-std::string Retry() { return Lang::Instance().FormatString("retry"); }
+std::string RetryText() { return Lang::Instance().FormatString("retry"); }
 
-std::string TextFor(const std::exception& error) {
+std::string ErrorText(const std::exception& error) {
     engine::LogException("Start", error);
     return APPFramework::Utility::FileUtils::IsDiskFull(&error) ? FullDisk::NoStart
                                                                 : "启动时遇到问题，请重试。";
@@ -36,18 +36,19 @@ engine::Task<> TryUntilDone(std::function<engine::Task<>()> step) {
             co_await std::move(attempt);
             co_return;
         } catch (const std::exception& error) {
-            problem = TextFor(error);
+            problem = ErrorText(error);
         } catch (...) {
-            problem = TextFor(std::runtime_error("unknown error"));
+            problem = ErrorText(std::runtime_error("unknown error"));
         }
         bool again = false;
         try {
             engine::Task<bool> question = Question::Ask(
-                "启动失败", problem, Lang::Instance().FormatString("settings_exitApplication"), Retry());
+                "启动失败", problem, Lang::Instance().FormatString("settings_exitApplication"), RetryText());
             again = co_await std::move(question);
         } catch (const std::exception& error) {
-            // The log is off by now.
-            std::fprintf(stderr, "The start has failed, and no window can tell it: %s\n", error.what());
+            // Write to stderr, because the client switches its log off when it starts.
+            std::fprintf(stderr, "The client can't start, and can't open a window that says so: %s\n",
+                         error.what());
         }
         if (again) continue;
         DeviceInterface::Instance()->ExitApp();
@@ -55,10 +56,10 @@ engine::Task<> TryUntilDone(std::function<engine::Task<>()> step) {
     }
 }
 
-engine::Task<bool> AskForRoom() {
-    while (!engine::folders::HaveRoom()) {
+engine::Task<bool> AskForDiskSpace() {
+    while (!engine::folders::HasFreeSpace()) {
         engine::Task<bool> question =
-            Question::Ask(FullDisk::StartTitle, FullDisk::NothingKept, "继续", Retry());
+            Question::Ask(FullDisk::StartTitle, FullDisk::NothingKept, "继续", RetryText());
         const bool again = co_await std::move(question);
         if (!again) co_return true;
     }

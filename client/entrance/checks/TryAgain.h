@@ -6,17 +6,18 @@
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// Runs a step of the start until it comes to its end. Whatever it throws is told to the user, who tries
-/// again or leaves: nobody else notices that a start has stopped.
+/// Runs a step of the client's start until it succeeds. If the step throws an exception, asks the user
+/// whether to try again or to quit. Without this question, the start would stop silently.
 engine::Task<> TryUntilDone(std::function<engine::Task<>()> step);
-/// The same with an operation of somebody who outlives it.
+/// Runs the member function `step` of `owner` until it succeeds. After each failure, asks the user whether to
+/// try again or to quit. `owner` has to outlive the returned task.
 template <typename T>
 engine::Task<> TryUntilDone(T* owner, engine::Task<> (T::*step)()) {
     return TryUntilDone([owner, step] { return (owner->*step)(); });
 }
 
-/// Tells the user while the disk is too full for settings and accounts. Ends when there is room, or with true
-/// when the user goes on without.
-engine::Task<bool> AskForRoom();
+/// Checks whether the disk has room for settings and accounts. As long as it hasn't, asks the user to free
+/// some space or to continue without it. Returns true if the user has chosen to continue.
+engine::Task<bool> AskForDiskSpace();
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

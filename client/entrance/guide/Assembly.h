@@ -2,7 +2,7 @@
 
 namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
-/// The components of the guides for new users.
+/// Registers the components of the guides for new users.
 void RegisterGuideTypes();
 
 }  // namespace Telvo::Zuzi::QEL::BeginnerGuide

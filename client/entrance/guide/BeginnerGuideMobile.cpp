@@ -18,14 +18,17 @@ using MetaCore::Utils;
 
 namespace {
 
-/// Seconds.
+/// Duration of the greeting, and of each movement of the progress bar, in seconds.
 constexpr double Greeting = 9, FillTime = 0.5;
-/// Metres and degrees that count as done.
+/// What the user has to do to complete a lesson. `Walk`: metres to walk. `Turn`: degrees to turn the view
+/// sideways. `Tilt`: degrees to turn it up or down.
 constexpr float Walk = 0.5f, Turn = 60, Tilt = 30;
 
 #define WALK "四处转转", "你可以向各个方向滑动控制盘，在欧斯楚世界中自由行走", "mobile_guide_step_2"
 #define LOOK "看看四周", "按住屏幕向任意方向拖动，可以旋转视角", "mobile_guide_step_3"
-/// By what the user did last. The last one is the assistant's and needs no hand.
+/// The lessons, indexed by the State in which they are shown: the first one is for users who have done
+/// nothing yet. `prompt`: key of the spoken text. `gesture`: animation of the hand that shows the movement;
+/// null in the lesson about the assistant.
 constexpr struct {
     const char *title, *content, *prompt, *gesture;
 } Lessons[] = {
@@ -51,7 +54,7 @@ void BeginnerGuideMobile::OnCreated() {
     };
     bind(NolloButton, &BeginnerGuideMobile::OnNolloAwake);
     bind(CloseButton, &BeginnerGuideMobile::OnClickCloseGuideBtn);
-    TakeOverJoystick();
+    UseGuideJoystick();
     SetBaseline();
     Find(Voice).GetComponent<MetaCore::AudioTTS>()->Play("mobile_guide_step_1");
     ie = Utils::InvokeDelay(Greeting, {this, &BeginnerGuideMobile::ShowGuidePart});
@@ -59,14 +62,15 @@ void BeginnerGuideMobile::OnCreated() {
 }
 
 void BeginnerGuideMobile::OnDestroyed() {
-    GiveBackJoystick();
+    RestoreJoystick();
     if (m_ownsController && playerJoystickController) playerJoystickController->Remove();
 }
 
 // ---- The joystick
 
-/// A second controller beside the rig's own would move, drop and lift the same player once more.
-void BeginnerGuideMobile::TakeOverJoystick() {
+/// Makes the player's PlayerJoystickController use the guide's joystick. Adds a controller only if the player
+/// has none, because two controllers would both move the player.
+void BeginnerGuideMobile::UseGuideJoystick() {
     const auto rig = Player::Instance();
     playerJoystickController = rig->GetComponent<PlayerJoystickController>();
     if (!playerJoystickController) {
@@ -79,7 +83,7 @@ void BeginnerGuideMobile::TakeOverJoystick() {
     playerJoystickController->moveJoystick = moveJoystick;
 }
 
-void BeginnerGuideMobile::GiveBackJoystick() {
+void BeginnerGuideMobile::RestoreJoystick() {
     if (moveJoystick) moveJoystick->Owner().SetActive(false);
     if (playerJoystickController && playerJoystickController->moveJoystick == moveJoystick)
         playerJoystickController->moveJoystick = m_formerJoystick;
@@ -93,7 +97,7 @@ void BeginnerGuideMobile::ShowGuidePart() {
 }
 
 void BeginnerGuideMobile::ShowLesson() {
-    // The greeting is still there.
+    // Don't show lessons during the greeting. After the greeting, ShowGuidePart() shows the current lesson.
     if (!Find(GuidePart).Active()) return;
     const auto& lesson = Lessons[state];
     Write(Find(Title), lesson.title);
@@ -105,7 +109,8 @@ void BeginnerGuideMobile::ShowLesson() {
     }
     engine::SceneObject& hand = Find(Hand);
     hand.SetActive(lesson.gesture != nullptr);
-    // Who was quick has done more than that by the greeting's end.
+    // In the lessons about looking around, the animated hand is at another place. Compare with >=, not ==:
+    // the user may have passed WalkedSideways during the greeting, when no lessons are shown.
     if (state >= WalkedSideways) hand.Transform().SetPosition(Find(HandAtLook).Transform().Position());
     if (lesson.gesture) hand.GetComponent<engine::Animator>()->Play(lesson.gesture);
 }
@@ -114,79 +119,79 @@ void BeginnerGuideMobile::ShowAssistant() {
     ie.Stop();
     ShowGuidePart();
     Find(NolloButton).SetActive(true);
-    // The main UI brings the usual one.
-    GiveBackJoystick();
+    // Stop using the guide's joystick: the main UI appears again now, and has its own.
+    RestoreJoystick();
     engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
 }
 
 void BeginnerGuideMobile::OnFrame() {
-    NoteMoves();
-    if (isCheck || m_ends || state >= Tilted || !HasDoneNext()) return;
+    TrackMoves();
+    if (isCheck || m_ended || state >= Tilted || !IsLessonDone()) return;
     ++state;
     isCheck = true;
     if (state != Tilted) ShowLesson();
-    Fill(offset * static_cast<float>(state) / 100, [this] {
+    AnimateProgress(offset * static_cast<float>(state) / 100, [this] {
         isCheck = false;
         SetBaseline();
         if (state == Tilted) ShowAssistant();
     });
 }
 
-void BeginnerGuideMobile::Fill(float amount, std::function<void()> then) {
+void BeginnerGuideMobile::AnimateProgress(float amount, std::function<void()> then) {
     m_fill.Stop();
     auto& progress = *Find(Progress).GetComponent<engine::ui::Image>();
     m_fill = engine::Tweens::Get().Start(
         DoTweenExtension::DOFillAmount(progress, amount, FillTime).OnComplete(std::move(then)));
 }
 
-// ---- What the user does
+// ---- Recognising what the user does
 
-engine::Transform& BeginnerGuideMobile::View() const {
+engine::Transform& BeginnerGuideMobile::CameraTransform() const {
     return playerJoystickController->GetComponent<MetaCore::PlayerThirdCamera>()->thirdCamera->Transform();
 }
 
-void BeginnerGuideMobile::NoteMoves() {
-    const Vector3 place = Player::Instance()->Transform().Position(), way = place - m_place;
-    m_place = place;
-    const Vector3 right = View().Right();
-    m_way += {Dot(way, right), Dot(way, Cross(right, Vector3::Up()))};
-    const float tilt = View().Euler().x;
+void BeginnerGuideMobile::TrackMoves() {
+    const Vector3 position = Player::Instance()->Transform().Position(), way = position - m_place;
+    m_place = position;
+    const Vector3 right = CameraTransform().Right();
+    m_walked += {Dot(way, right), Dot(way, Cross(right, Vector3::Up()))};
+    const float tilt = CameraTransform().Euler().x;
     m_tilted += std::abs(tilt - m_tilt);
     m_tilt = tilt;
 }
 
 void BeginnerGuideMobile::SetBaseline() {
     m_place = Player::Instance()->Transform().Position();
-    m_way = {};
-    initialRot = View().Euler();
+    m_walked = {};
+    initialRot = CameraTransform().Euler();
     m_tilt = initialRot.x;
     m_tilted = 0;
 }
 
-bool BeginnerGuideMobile::HasDoneNext() const {
+bool BeginnerGuideMobile::IsLessonDone() const {
     switch (state) {
         case Nothing:
-            return std::abs(m_way.y) > Walk;
+            return std::abs(m_walked.y) > Walk;
         case WalkedForward:
-            return std::abs(m_way.x) > Walk;
+            return std::abs(m_walked.x) > Walk;
         case WalkedSideways:
-            return std::abs(View().Euler().y - initialRot.y) > Turn;
+            return std::abs(CameraTransform().Euler().y - initialRot.y) > Turn;
         default:
             return m_tilted > Tilt;
     }
 }
 
-// ---- The end
+// ---- End of the guide
 
 void BeginnerGuideMobile::OnNolloAwake() {
-    if (std::exchange(m_ends, true)) return;
+    if (std::exchange(m_ended, true)) return;
     Find(Voice).GetComponent<MetaCore::AudioTTS>()->Stop();
     engine::MessageBus::Get().Post(GuideMessages::StartNolloVoiceCheck);
-    Fill(1, [this] { End(); });
+    AnimateProgress(1, [this] { End(); });
 }
 
 void BeginnerGuideMobile::OnClickCloseGuideBtn() {
-    if (m_ends) return;
+    if (m_ended) return;
     state = Closed;
     Write(Find(Title), Lessons[Tilted].title);
     Write(Find(Content), Lessons[Tilted].content);
@@ -200,7 +205,7 @@ void BeginnerGuideMobile::End() {
     Find(NolloButton).SetActive(false);
     engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowBubleTip, &Find(Bubble));
     Find(Mask).SetActive(false);
-    GiveBackJoystick();
+    RestoreJoystick();
     engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
     Find(Background).SetActive(false);
     Find(NolloPanel).SetActive(false);

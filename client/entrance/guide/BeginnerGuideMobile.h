@@ -10,16 +10,16 @@
 
 namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
-/// The phone's guide: greets, then has the user walk forward and sideways, look round and up or down, and
-/// call the assistant.
+/// The guide for new users on phones. After a greeting, the user has to walk forward and sideways, turn the
+/// view around and up or down, and call the assistant.
 ///
-/// The template holds the greeting, which stands there until the first lesson begins. Meanwhile the player
-/// walks by the guide's own joystick; the main UI is hidden until the assistant's turn.
+/// The guide's template file contains the greeting, which stays visible until the first lesson begins. The
+/// main UI is hidden until the last lesson, so the guide has a joystick of its own.
 class BeginnerGuideMobile : public MetaCore::BaseXRBehaviour {
 public:
-    /// The user has learnt all, or closed it.
+    /// Raised when the user has completed or closed the guide.
     engine::Event<> onComplete;
-    /// Percent of the progress for each step.
+    /// Percent by which the progress bar grows with each completed lesson.
     float offset = 20;
 
     void OnCreated() override;
@@ -29,7 +29,7 @@ public:
     BOOST_DESCRIBE_CLASS(BeginnerGuideMobile, (MetaCore::BaseXRBehaviour), (onComplete, offset), (), ())
 
 private:
-    /// Places in ExtralDatas.
+    /// Indices of the guide's parts in ExtralDatas, a list of objects from the guide's template file.
     enum Part {
         GuidePart,
         NolloButton,
@@ -45,38 +45,41 @@ private:
         CloseButton,
         Background = 14
     };
-    /// What the user did last; the lesson is the next thing.
+    /// The steps of the guide. `state` is the last one that the user has done; the current lesson teaches the
+    /// next one.
     enum State { Nothing, WalkedForward, WalkedSideways, Turned, Tilted, Closed };
 
     engine::SceneObject& Find(Part part) const;
-    void TakeOverJoystick();
-    void GiveBackJoystick();
+    void UseGuideJoystick();
+    void RestoreJoystick();
     void ShowGuidePart();
     void ShowLesson();
     void ShowAssistant();
 
-    /// Of the player's camera.
-    engine::Transform& View() const;
-    void NoteMoves();
+    /// Returns the transform of the player's camera.
+    engine::Transform& CameraTransform() const;
+    void TrackMoves();
     void SetBaseline();
-    bool HasDoneNext() const;
-    void Fill(float amount, std::function<void()> then);
+    bool IsLessonDone() const;
+    void AnimateProgress(float amount, std::function<void()> then);
 
     void OnNolloAwake();
     void OnClickCloseGuideBtn();
     void End();
 
     int state = Nothing;
-    /// The progress moves; nothing counts meanwhile.
+    /// Whether the progress bar is moving. Until it stops, no lesson can be completed.
     bool isCheck = false;
-    bool m_ends = false;
-    /// Metres to the right and forward, as the user saw it, since the last step.
-    engine::Vector2 m_way;
+    bool m_ended = false;
+    /// How far the user has walked in the current lesson, in metres: x to the right, y forward, as seen by
+    /// the camera.
+    engine::Vector2 m_walked;
     engine::Vector3 m_place, initialRot;
-    /// The view's tilt, and how far it has gone up and down since the last step. One way alone may be too
-    /// short: it ends at the sky and at the ground.
+    /// `m_tilt`: the view's vertical angle, in degrees. `m_tilted`: how far this angle has changed in the
+    /// current lesson, with movements up and down added together. A single movement may be too short for the
+    /// lesson, because the view stops at the sky and at the ground.
     float m_tilt = 0, m_tilted = 0;
-    /// The delayed first lesson.
+    /// The delayed call that shows the first lesson after the greeting.
     engine::TweenHandle ie;
     engine::TweenHandle m_fill;
     engine::Ref<MetaCore::PlayerJoystickController> playerJoystickController;

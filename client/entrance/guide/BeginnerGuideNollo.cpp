@@ -45,7 +45,8 @@ void BeginnerGuideNollo::PermitAndRet2Guide() {
     DeviceInterface& device = *DeviceInterface::Instance();
     if (!device.HasUserAuthorizedPermission(PermissionType::Microphone))
         device.RequestPemission({PermissionType::Microphone});
-    // Whatever the user will answer: the check tells of a missing microphone itself.
+    // Don't wait for the user's answer to the permission request: the voice check reports a missing
+    // microphone by itself.
     engine::MessageBus::Get().Post(GuideMessages::StartNolloVoiceCheck);
     Show(NolloParts, true);
     Show(AskPermissionParts, false);

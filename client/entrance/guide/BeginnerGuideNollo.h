@@ -5,10 +5,12 @@
 
 namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
-/// Introduces the voice assistant, which needs the microphone, and asks for it where it isn't granted yet.
+/// A page that introduces the voice assistant. The assistant needs the microphone, so the page also asks for
+/// that permission, unless the user has already granted it.
 class BeginnerGuideNollo : public MetaCore::BaseXRBehaviour {
 public:
-    /// How the user closes it: with the assistant, or without.
+    /// Raised when the user closes the page: OnAgreeOpenSysPermissions with PermitAndCloseButton, the other
+    /// event with any other button.
     engine::Event<> OnAgreeOpenSysPermissions, OnNotAgreeOpenSysPermissions;
 
     void OnCreated() override;
@@ -18,7 +20,7 @@ public:
                          (OnAgreeOpenSysPermissions, OnNotAgreeOpenSysPermissions), (), ())
 
 private:
-    /// Places in ExtralDatas.
+    /// Indices of the page's parts in ExtralDatas, a list of objects from the page's template file.
     enum Part {
         GuideTips,
         Permission,

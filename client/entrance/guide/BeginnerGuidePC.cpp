@@ -23,13 +23,15 @@ using MetaCore::Utils;
 namespace {
 
 constexpr const char* StatusBar = "StatusBar/TopRight";
-/// Seconds until a page's button is seen, and from the guide's end to the settings.
+/// `ButtonDelay`: seconds until the button of a new page appears. `SettingsDelay`: seconds from the end of
+/// the guide until the settings appear.
 constexpr double ButtonDelay = 2, SettingsDelay = 0.5;
-/// The assistant's button in ExtralDatas.
+/// Index of the assistant's button in ExtralDatas, a list of objects from the guide's template file.
 constexpr int NolloButton = 3;
 
-/// In the order in which they are shown: the place in ExtralDatas, the card with the close button, the way to
-/// the button that leads on, and what is said when it is pressed on the page before.
+/// The pages, indexed by PageName. `place`: index of the page's object in ExtralDatas. `card`: path of the
+/// card with the close button. `next`: path of the button that opens the next page. `prompt`: key of the text
+/// that is spoken when the page opens, unless the user has opened it with the Enter key.
 constexpr struct {
     int place;
     const char *card, *next, *prompt;
@@ -38,8 +40,9 @@ constexpr struct {
              {0, "WASDGuide", "WASDGuide/NextButton", "pc_guide_step_2"},
              {2, "NolloGuide", "NolloGuide/NextButton", "pc_guide_step_3"}};
 
-/// Shows the settings where the buttons at the top right are. The guide may be gone by then.
-void OpenSettings() {
+/// Adds the settings to the buttons at the top right of the screen, unless they are there already. Isn't a
+/// member of the guide, which may be destroyed before this runs.
+void AddSettingsButton() {
     const auto bar = engine::Scenes::Get().Find(StatusBar);
     if (!bar || bar->Find("SettingsPart")) return;
     const auto place = [bar = engine::Ref<SceneObject>(bar)](const auto& load) {
@@ -54,25 +57,25 @@ void OpenSettings() {
 
 }  // namespace
 
-void BeginnerGuidePC::Light::TurnOn() const {
+void BeginnerGuidePC::KeyPicture::Highlight() const {
     on->SetActive(true);
     if (off) off->SetActive(false);
 }
 
-// ---- The beginning
+// ---- Setup
 
 void BeginnerGuidePC::OnCreated() {
     audioTTS = GetComponent<MetaCore::AudioTTS>();
     FindParts();
     BindButtons();
-    TakeOverPlayer();
+    BlockPlayerControls();
     for (const PageName page : {Move, Look, Nollo}) InstanceProgressBar(page);
     SwitchUITopRightButtons(false);
     engine::MessageBus::Get().Subscribe(GuideMessages::ShortcutKey_Setting,
                                         {this, &BeginnerGuidePC::HidePanel}, true);
     showContentExclusive(VoiceTip);
     audioTTS->Play(Pages[VoiceTip].prompt);
-    // There is nothing to do on the first page.
+    // The user has nothing to do on the first page, so its button works immediately.
     Complete(partActivated::VOICETIP, *m_pages[VoiceTip].next);
 }
 
@@ -86,7 +89,7 @@ void BeginnerGuidePC::FindParts() {
 
     const auto light = [this](PageName page, const std::string& on, const std::string& off = "") {
         const SceneObject& part = *m_pages[page].part;
-        return Light{part.Find(on).Get(), off.empty() ? nullptr : part.Find(off).Get()};
+        return KeyPicture{part.Find(on).Get(), off.empty() ? nullptr : part.Find(off).Get()};
     };
     for (size_t i = 0; i < std::size(m_keys); ++i) {
         const std::string key = std::string("WASDGuide/WASD/") + "WASD"[i];
@@ -103,7 +106,7 @@ void BeginnerGuidePC::FindParts() {
 void BeginnerGuidePC::BindButtons() {
     for (const PageName page : {VoiceTip, Look, Move}) {
         m_pages[page].next->onClick += {this, [this, next = PageName(page + 1)] {
-                                            Speak(Pages[next].prompt);
+                                            PlayPrompt(Pages[next].prompt);
                                             showContentExclusive(next);
                                         }};
         m_pages[page].next->SetInteractable(false);
@@ -120,7 +123,7 @@ void BeginnerGuidePC::BindButtons() {
     }
 }
 
-void BeginnerGuidePC::TakeOverPlayer() {
+void BeginnerGuidePC::BlockPlayerControls() {
     SceneObject& rig = APPFramework::InputSDK::Player::Instance()->Owner();
     playerJoystickController = rig.GetComponent<PlayerJoystickController>();
     if (!playerJoystickController) {
@@ -184,12 +187,12 @@ void BeginnerGuidePC::showContentExclusive(PageName page) {
     for (const Page& one : m_pages) one.part->SetActive(&one == &m_pages[page]);
     SceneObject* next = &m_pages[page].next->Owner();
     Utils::InvokeDelay(ButtonDelay, {next, [next] { next->SetActive(true); }});
-    // What a page teaches, the player can do from there on.
+    // Allow each kind of movement from its own page on: first looking around, then also walking.
     Allow(Operation::MOVE, page == Move || page == Nollo);
     Allow(Operation::LOOK, page == Look || page == Move || page == Nollo);
 }
 
-void BeginnerGuidePC::Speak(const char* prompt) {
+void BeginnerGuidePC::PlayPrompt(const char* prompt) {
     audioTTS->Stop();
     audioTTS->Play(prompt);
 }
@@ -209,10 +212,10 @@ void BeginnerGuidePC::Complete(partActivated part, Button& next) {
 void BeginnerGuidePC::OnFrame() {
     if (m_ended) return;
     const Input& input = Input::Get();
-    // What is written to somebody is no answer to the guide.
+    // Ignore keys while the user is typing, for example a chat message.
     const bool types = engine::ui::EventSystem::IsTyping();
     if (!types && (input.KeyWentDown(KeyCode::Return) || input.KeyWentDown(KeyCode::KeypadEnter)))
-        GoOnByKey();
+        OnEnterKey();
     if (m_ended) return;
     if (m_page == Look) _listenMouse();
     if (types) return;
@@ -220,9 +223,10 @@ void BeginnerGuidePC::OnFrame() {
     if (m_page == Nollo) _listenU();
 }
 
-void BeginnerGuidePC::GoOnByKey() {
+void BeginnerGuidePC::OnEnterKey() {
     const Button& next = *m_pages[m_page].next;
-    // Who has pressed all four keys needn't wait for the button.
+    // The Enter key only works once the button is visible, except on the page about walking: there, pressing
+    // all four keys is enough.
     if (!next.Interactable() || (m_page != Move && !next.Owner().Active())) return;
     if (m_page != Nollo) return showContentExclusive(PageName(m_page + 1));
     WakeUpNollo();
@@ -234,11 +238,11 @@ void BeginnerGuidePC::_listenMouse() {
     if (m_rightButton.IsOn() || m_wheel.IsOn()) return;
     const Input& input = Input::Get();
     if (input.ButtonHeld(1)) {
-        m_rightButton.TurnOn();
+        m_rightButton.Highlight();
         Complete(partActivated::LOOK, *m_pages[Look].next);
         ShowProgress(Looked);
     } else if (mouseScrollBtnGuide->Active() && input.Axis("Mouse ScrollWheel") != 0) {
-        m_wheel.TurnOn();
+        m_wheel.Highlight();
         Complete(partActivated::ZOOM, *nextBtn_Zoom);
         ShowProgress(Looked);
         Allow(Operation::ZOOM, true);
@@ -247,25 +251,25 @@ void BeginnerGuidePC::_listenMouse() {
 
 void BeginnerGuidePC::_listenWASD() {
     constexpr float EachKey = 0.1f;
-    // The first one that is held decides.
+    // If several keys are held, only the first one in the order W, A, S, D counts.
     for (size_t i = 0; i < std::size(m_keys); ++i) {
         if (!Input::Get().KeyHeld(KeyCode("wasd"[i]))) continue;
         if (m_keys[i].IsOn()) return;
-        m_keys[i].TurnOn();
+        m_keys[i].Highlight();
         ShowProgress(rect.x + EachKey);
         break;
     }
-    if (std::all_of(std::begin(m_keys), std::end(m_keys), std::mem_fn(&Light::IsOn)))
+    if (std::all_of(std::begin(m_keys), std::end(m_keys), std::mem_fn(&KeyPicture::IsOn)))
         Complete(partActivated::MOVE, *m_pages[Move].next);
 }
 
 void BeginnerGuidePC::_listenU() {
     if (!Input::Get().KeyHeld(KeyCode('u'))) return;
-    m_assistantKey.TurnOn();
+    m_assistantKey.Highlight();
     CallNollo();
 }
 
-// ---- The end
+// ---- End of the guide
 
 void BeginnerGuidePC::WakeUpNollo() { engine::MessageBus::Get().Post(GuideMessages::OpenVoiceCheckWindow); }
 
@@ -280,7 +284,7 @@ void BeginnerGuidePC::CallNollo() {
 void BeginnerGuidePC::onNolloAwake() {
     if (std::exchange(m_ended, true)) return;
     audioTTS->Stop();
-    Utils::InvokeDelay(SettingsDelay, [] { OpenSettings(); });
+    Utils::InvokeDelay(SettingsDelay, [] { AddSettingsButton(); });
     onComplete.Raise();
 }
 

@@ -11,16 +11,17 @@
 
 namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
-/// The desktop's guide: a greeting, then looking round with the mouse, walking with the keys, and the
-/// assistant. Keys and mouse buttons light up once they were used.
+/// The guide for new users on desktops: a greeting, then pages about looking around with the mouse, walking
+/// with the keys, and the assistant. Each page has pictures of keys or mouse buttons, which light up once the
+/// user has pressed them.
 ///
-/// Each part comes with what it teaches: until then the player can't do it. The buttons at the screen's top
-/// right take no clicks meanwhile.
+/// The player can't look around or walk before the page that teaches it. While the guide is open, the buttons
+/// at the top right of the screen can't be clicked.
 class BeginnerGuidePC : public MetaCore::BaseXRBehaviour {
 public:
     enum class partActivated : int32_t { VOICETIP, MOVE, LOOK, ZOOM, NOLLO };
 
-    /// Once, however the user ends it.
+    /// Raised once, no matter how the user ends the guide.
     engine::Event<> onComplete;
 
     void OnCreated() override;
@@ -36,27 +37,28 @@ private:
     enum PageName { VoiceTip, Look, Move, Nollo };
     struct Page {
         ObjectRef part;
-        /// Counts once the page is done; seen after a moment.
+        /// The button that leads to the next page. It appears after a moment, and can be pressed once the
+        /// user has done what the page teaches.
         engine::Ref<engine::ui::Button> next;
         ObjectRef progressBar;
     };
-    /// Something on the screen that lights up.
-    struct Light {
+    /// A picture of a key or mouse button that can light up.
+    struct KeyPicture {
         ObjectRef on, off;
         bool IsOn() const { return on->Active(); }
-        void TurnOn() const;
+        void Highlight() const;
     };
 
     void FindParts();
     void BindButtons();
-    void TakeOverPlayer();
+    void BlockPlayerControls();
     void SwitchUITopRightButtons(bool on);
     void InstanceProgressBar(PageName page);
     void ShowProgress(float part);
 
     void showContentExclusive(PageName page);
-    void Speak(const char* prompt);
-    void GoOnByKey();
+    void PlayPrompt(const char* prompt);
+    void OnEnterKey();
     void Allow(Operation operation, bool allowed);
     void Complete(partActivated part, engine::ui::Button& next);
 
@@ -65,26 +67,27 @@ private:
     void _listenU();
 
     static void WakeUpNollo();
-    /// By the assistant's button or key.
+    /// Calls the assistant and ends the guide. Called when the user presses the assistant's button or key.
     void CallNollo();
     void onNolloAwake();
     void HidePanel();
 
     Page m_pages[4];
     PageName m_page = VoiceTip;
-    /// W, A, S and D.
-    Light m_keys[4];
-    Light m_assistantKey, m_rightButton, m_wheel;
+    /// The pictures of the keys W, A, S and D.
+    KeyPicture m_keys[4];
+    KeyPicture m_assistantKey, m_rightButton, m_wheel;
     ObjectRef mouseScrollBtnGuide;
     engine::Ref<engine::ui::Button> _nolloBtn, nextBtn_Zoom;
 
-    /// The scale of the progress bars' fill.
+    /// Scale of the filled part of the progress bars. `x` is the progress, from 0 to 1.
     engine::Vector3 rect{0, 1, 1};
     std::set<partActivated> guideCompletedPartSet;
     bool m_ended = false;
     engine::Ref<MetaCore::AudioTTS> audioTTS;
     engine::Ref<MetaCore::PlayerJoystickController> playerJoystickController;
-    /// Those that took clicks before.
+    /// Images at the top right of the screen that the guide has made unclickable. OnDestroyed() makes them
+    /// clickable again.
     std::vector<engine::Ref<engine::ui::Image>> statusBarTopRightImage;
 };
 

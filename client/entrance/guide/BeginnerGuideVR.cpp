@@ -19,10 +19,10 @@ void BeginnerGuideVR::OnCreated() {
     ButtonAt(Back).onClick += {this, &BeginnerGuideVR::BackButtonClick};
     audioTTS = GetComponent<MetaCore::AudioTTS>();
     showContent();
-    Speak();
+    PlayPrompt();
 }
 
-void BeginnerGuideVR::Speak() {
+void BeginnerGuideVR::PlayPrompt() {
     audioTTS->Play(engine::Format("vr_guide1_step_{0}", static_cast<int>(vRGuideState)));
 }
 
@@ -40,7 +40,7 @@ void BeginnerGuideVR::showContent() {
 void BeginnerGuideVR::NextButtonClick() {
     if (isFinished) return onComplete.Raise();
     vRGuideState = State(static_cast<int>(vRGuideState) + 1);
-    Speak();
+    PlayPrompt();
     showContent();
 }
 

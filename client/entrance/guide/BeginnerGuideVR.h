@@ -7,12 +7,13 @@
 
 namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
-/// The headset's guide: three pages about what the controllers do, to leaf through.
+/// The guide for new users with a headset: three pages about the controllers. The user can go forward and
+/// back.
 class BeginnerGuideVR : public MetaCore::BaseXRBehaviour {
 public:
     enum class VRGuideState : int32_t { LEFT = 1, RIGHT = 2, MENU = 3 };
 
-    /// The user has seen the last page, or skips the rest.
+    /// Raised when the user closes the last page or skips the rest.
     engine::Event<> onComplete;
 
     void NextButtonClick();
@@ -25,12 +26,13 @@ public:
                          (onComplete, NextButtonClick, SkipButtonClick, BackButtonClick), (), ())
 
 private:
-    /// Places in ExtralDatas; the pages stand in the order of their states.
+    /// Indices in ExtralDatas, a list of objects from the guide's template file. The pages begin at
+    /// FirstPage, in the order of VRGuideState.
     enum Part { Next, Skip, Back, FirstPage };
 
     engine::ui::Button& ButtonAt(Part part) const;
     void showContent();
-    void Speak();
+    void PlayPrompt();
 
     VRGuideState vRGuideState = VRGuideState::LEFT;
     bool isFinished = false;

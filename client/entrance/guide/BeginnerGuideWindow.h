@@ -5,7 +5,8 @@
 
 namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
-/// A single page with a button to go on. What skips the guide is bound by the template.
+/// A guide for new users that has a single page with a "next" button. If users should be able to skip the
+/// guide, its template file needs another button that calls SkipButtonClick().
 class BeginnerGuideWindow : public MetaCore::BaseXRBehaviour {
 public:
     engine::Event<> onConfirmClick, onSkipGuideClick;

@@ -9,10 +9,11 @@ namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
 class DoTweenExtension {
 public:
-    /// Fills an image from where it is to `endValue`, 0 to 1, in so many seconds. Ends with the image.
+    /// Returns a tween that changes the image's fill amount from its current value to `endValue`, between 0
+    /// and 1, in `duration` seconds. If the image is destroyed, the tween ends.
     static engine::Sequence DOFillAmount(engine::ui::Image& image, float endValue, double duration) {
         const float from = image.FillAmount(), way = std::clamp(endValue, 0.f, 1.f) - from;
-        return engine::Sequence(&image).Append(engine::Tween::Over(
+        return engine::Sequence(&image).Append(engine::Tween::Animate(
             duration, [=, image = &image](float part) { image->SetFillAmount(from + way * part); }));
     }
 };

@@ -7,10 +7,11 @@
 
 namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
-/// How far the user is in the guide, kept for session modules. Survives scene loads.
+/// Stores the user's progress in the guide for new users, for use by downloaded modules. Survives scene
+/// loads.
 class GuideManager : public engine::Component {
 public:
-    /// The one created last; none when it's gone.
+    /// Returns the instance that was created last; null if there was none or if it has been destroyed.
     static engine::Maybe<GuideManager> Instance() { return s_instance.Get(); }
 
     bool isGuideMode = true, isDone = false, isEnd = false;

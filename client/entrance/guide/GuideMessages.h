@@ -5,20 +5,27 @@
 
 namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
-/// What the guides say and hear on the bus. Session modules answer.
+/// Topics of the messages between the tutorials for new users (guides) and the session module, which is
+/// downloaded code.
 struct GuideMessages {
-    /// Whether everything else that lies over the space is shown.
+    /// Posted with true to show the main UI, and with false to hide it. The main UI is everything on the
+    /// screen except the tutorial.
     static constexpr engine::Topic<bool> BeginnerGuideShowMainUI{"BeginnerGuideShowMainUI"};
-    /// Brings a hint for after the guide. Whoever shows it takes it out of the guide, which goes.
+    /// Posted at the end of the tutorial, with an object that shows a hint. The handler has to move that
+    /// object out of the tutorial's window, because the window is destroyed.
     static constexpr engine::Topic<engine::Ref<engine::SceneObject>> BeginnerGuideShowBubleTip{
         "BeginnerGuideShowBubleTip"};
-    /// The user calls the voice assistant: on phones and in headsets, and on desktops.
+    /// `StartNolloVoiceCheck`: posted when a tutorial has introduced the voice assistant, and also when the
+    /// user closes the tutorial for phones early. `OpenVoiceCheckWindow`: asks the session module to open the
+    /// assistant's window. Posted when the user calls the assistant in the tutorial for desktops.
     static constexpr engine::Topic<> StartNolloVoiceCheck{"StartNolloVoiceCheck"},
         OpenVoiceCheckWindow{"OpenVoiceCheckWindow"};
-    /// A rig that had no controller got one.
+    /// Posted when a tutorial has added a PlayerJoystickController to the player, because there was none.
     static constexpr engine::Topic<> InitCompatibilityPlayerJoystickController{
         "InitCompatibilityPlayerJoystickController"};
-    /// The key for the settings was pressed; it ends the desktop's guide, which answers with the second one.
+    /// `ShortcutKey_Setting`: tells the tutorial for desktops that the user has pressed the key for the
+    /// settings. The tutorial then ends, and posts `ShortkeyHideSettingWindow` to have the settings window
+    /// closed.
     static constexpr engine::Topic<> ShortcutKey_Setting{"ShortcutKey_Setting"},
         ShortkeyHideSettingWindow{"ShortkeyHideSettingWindow"};
 };

@@ -9,7 +9,7 @@ using MetaCore::Utils;
 
 namespace {
 
-/// From one page of the strip to the next.
+/// Distance between two neighbouring pages, which lie side by side, in canvas units.
 constexpr float PageWidth = 1680;
 
 }  // namespace
@@ -30,7 +30,7 @@ void GuidePanel::OnStarted() {
     bind(EnterButton, &GuidePanel::EnterClick);
 }
 
-void GuidePanel::Turn(int pages) {
+void GuidePanel::TurnPages(int pages) {
     const int count = static_cast<int>(toggles.size());
     activeIndex = (activeIndex + pages + count) % count;
 }

@@ -8,12 +8,12 @@
 
 namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
-/// An introduction in pages that lie side by side on a strip. It goes round: after the last page comes the
-/// first.
+/// An introduction with several pages, which lie side by side on a strip. The last page is followed by the
+/// first one.
 class GuidePanel : public MetaCore::BaseXRBehaviour {
 public:
-    void LeftClick() { Turn(-1); }
-    void RightClick() { Turn(1); }
+    void LeftClick() { TurnPages(-1); }
+    void RightClick() { TurnPages(1); }
     void EnterClick();
 
     void OnCreated() override;
@@ -23,10 +23,11 @@ public:
     BOOST_DESCRIBE_CLASS(GuidePanel, (MetaCore::BaseXRBehaviour), (LeftClick, RightClick, EnterClick), (), ())
 
 private:
-    /// Places in ExtralDatas; before them stands a toggle for each page.
+    /// Indices in ExtralDatas, a list of objects from the panel's template file. The objects before
+    /// LeftButton are toggles, one for each page.
     enum Part { LeftButton = 5, RightButton, EnterButton, Strip };
 
-    void Turn(int pages);
+    void TurnPages(int pages);
 
     std::vector<engine::Ref<engine::ui::Toggle>> toggles;
     int activeIndex = 0, lastIndex = 0;

@@ -5,7 +5,7 @@
 
 namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
-/// Ends its object five seconds after it was first shown, also when it's hidden by then.
+/// Destroys its object five seconds after the object was first shown, even if it is hidden by then.
 class SelfDelete : public MetaCore::BaseXRBehaviour {
 public:
     void OnStarted() override {

@@ -24,7 +24,7 @@ using APPFramework::Utility::LoggerUtils;
 
 namespace {
 
-/// The client's own package.
+/// Folder of the client's own package.
 constexpr const char* MainDir = "telvo";
 
 constexpr float Kilobyte = 1024;
@@ -34,9 +34,9 @@ constexpr float Kilobyte = 1024;
 /// One run of the update.
 struct HotFixManager::Flow {
     engine::TaskHandle task;
-    /// What has to be loaded, by package folder.
+    /// The updaters of the packages that need an update. The keys are the packages' folders.
     engine::OrderedMap<std::string, std::shared_ptr<IAssetsDownloader>> updates;
-    /// The one at work.
+    /// The updater that is currently checking its package or downloading.
     std::shared_ptr<IAssetsDownloader> current;
     CheckTimeout timeout;
     int nRetryTimes = 0;
@@ -57,7 +57,7 @@ struct HotFixManager::Flow {
             done += updater == current ? updater->Progress() * update
                                        : static_cast<float>(updater->CurrentSize());
         }
-        // A newer version may have come meanwhile, and be larger.
+        // Limit the progress to 1: a package may have changed to a newer, larger version during the download.
         return std::min(done / static_cast<float>(totalSizeLong), 1.f);
     }
 };
@@ -77,18 +77,19 @@ void HotFixManager::StartHotFix() {
     const auto flow = std::make_shared<Flow>();
     m_flows.push_back(flow);
     flow->task = App::Instance()->StartTask(StartStep(shared_from_this(), flow));
-    // Its first step runs inside that call, and a callback may have disposed of it there.
+    // StartTask() runs the first part of the task before it returns. If that part has called Dispose(), the
+    // task wasn't stopped, because `flow->task` wasn't set yet. So stop it now.
     if (flow->disposed) flow->Stop();
 }
 
 void HotFixManager::Dispose() {
-    for (const Running& flow : std::exchange(m_flows, {})) {
+    for (const FlowPtr& flow : std::exchange(m_flows, {})) {
         flow->disposed = true;
         flow->Stop();
     }
 }
 
-engine::Task<> HotFixManager::StartStep(std::shared_ptr<HotFixManager> self, Running flow) {
+engine::Task<> HotFixManager::StartStep(std::shared_ptr<HotFixManager> self, FlowPtr flow) {
     while (true) {
         std::string error;
         try {
@@ -97,14 +98,15 @@ engine::Task<> HotFixManager::StartStep(std::shared_ptr<HotFixManager> self, Run
         } catch (const std::exception& failure) {
             error = failure.what();
         }
-        // Whoever waits for the end has to hear of it.
-        co_await self->Prompt(flow, error);
+        // Don't end the update with an error, because the caller waits for OnFinish(). Ask the user and try
+        // again.
+        co_await self->PromptForRetry(flow, error);
     }
     std::erase(self->m_flows, flow);
     self->OnFinish();
 }
 
-engine::Task<> HotFixManager::Update(Running flow) {
+engine::Task<> HotFixManager::Update(FlowPtr flow) {
     do {
         co_await FindUpdates(flow);
     } while (flow->again);
@@ -115,29 +117,30 @@ engine::Task<> HotFixManager::Update(Running flow) {
     } while (flow->again);
 }
 
-engine::Task<> HotFixManager::Prompt(Running flow, std::string message) {
+engine::Task<> HotFixManager::PromptForRetry(FlowPtr flow, std::string message) {
     const auto prompt = std::make_shared<HotfixUpdateError>(flow->nRetryTimes, std::move(message));
     flow->again = true;
     OnError(prompt);
     co_await prompt;
 }
 
-// --- What is new
+// --- Checking for updates
 
-engine::Task<> HotFixManager::FindUpdates(Running flow) {
+engine::Task<> HotFixManager::FindUpdates(FlowPtr flow) {
     LoggerUtils::Log("Start hotFix......................");
     flow->updates.Clear();
     flow->nRetryTimes = 0;
     flow->again = false;
 
     if (!ServiceManager::Get<CloudController::Protocol::ICloudControllerManager>()->IsStarted()) {
-        // Without a line no question is answered.
-        const auto line = std::make_shared<CheckInitDataReady>();
-        co_await Await(flow, line);
+        // Wait for the connection to cloud control, the remote configuration. Without it, the requests below
+        // would get no response.
+        const auto connected = std::make_shared<CheckInitDataReady>();
+        co_await WaitForStep(flow, connected);
         if (flow->again) co_return;
     }
     const auto preload = CheckPreloadSpace::Create();
-    co_await Await(flow, preload);
+    co_await WaitForStep(flow, preload);
     if (flow->again) co_return;
     const std::vector<std::string> dirs = preload->resourceDirs.value_or(std::vector<std::string>());
     for (const std::string& dir : dirs) {
@@ -146,55 +149,55 @@ engine::Task<> HotFixManager::FindUpdates(Running flow) {
         if (flow->again) co_return;
     }
     const auto ready = std::make_shared<CheckInitDataReady>();
-    co_await Await(flow, ready);
+    co_await WaitForStep(flow, ready);
     if (flow->again) co_return;
     const auto main = CheckMainRes::Create();
-    co_await Await(flow, main);
+    co_await WaitForStep(flow, main);
     if (flow->again) co_return;
     if (main->hotFixUrl.empty()) {
-        APPFramework::Core::HotfixUpdate::DropUnfinished(APPFramework::Impl::Assets("", MainDir, true));
+        APPFramework::Core::HotfixUpdate::DeleteIfUnfinished(APPFramework::Impl::Assets("", MainDir, true));
         co_return;
     }
     do {
         flow->again = false;
         const auto package = std::make_shared<APPFramework::Impl::VumAssets>(
-            main->hotFixUrl, std::string(MainDir), true, MetaEntrance::TelvoAssetsCreator::KnownServers());
+            main->hotFixUrl, std::string(MainDir), true,
+            MetaEntrance::TelvoAssetsCreator::PackageServerCheck());
         co_await CheckPackage(flow, package, "MainRes");
     } while (flow->again);
 }
 
-engine::Task<> HotFixManager::Await(Running flow, std::shared_ptr<HotfixCheckProcedure> step) {
+engine::Task<> HotFixManager::WaitForStep(FlowPtr flow, std::shared_ptr<HotfixCheckProcedure> step) {
     flow->timeout.Reset(step);
     while (!flow->timeout.CheckProc() && !step->HasError()) co_await engine::NextFrame();
     if (step->HasError())
-        co_await Prompt(flow, step->Error());
+        co_await PromptForRetry(flow, step->Error());
     else if (flow->timeout.isTimeout)
-        co_await Prompt(flow, CheckTimeout::Message);
+        co_await PromptForRetry(flow, CheckTimeout::Message);
 }
 
-engine::Task<> HotFixManager::CheckPackage(Running flow, std::shared_ptr<IAssets> package, std::string kind) {
+engine::Task<> HotFixManager::CheckPackage(FlowPtr flow, std::shared_ptr<IAssets> package, std::string kind) {
     const auto updater = flow->current = AssetsFactory::CreateAssetsDownloader(package);
     flow->timeout.Reset(updater);
     App::Instance()->StartTask(updater->CheckUpdate());
     while (!flow->timeout.CheckCheckUpdate()) co_await engine::NextFrame();
     if (flow->timeout.isTimeout) {
-        co_await Prompt(flow, CheckTimeout::Message);
+        co_await PromptForRetry(flow, CheckTimeout::Message);
         co_return;
     }
-    // The client has to start also while the content server is down, so this alone is no reason to ask the
-    // user.
+    // Only log this error: the client has to start even if the content server is down.
     if (!updater->ErrorMessage().empty())
         LoggerUtils::LogError(kind + " " + package->ResourceDir() + ": " + updater->ErrorMessage());
     LoggerUtils::Log(kind + " needUpdate == " + engine::ToText(updater->NeedUpdate()));
     if (updater->NeedUpdate())
         flow->updates.Set(package->ResourceDir(), updater);
-    else if (updater->Unfinished())
-        co_await Prompt(flow, updater->ErrorMessage());
+    else if (updater->IsUnfinished())
+        co_await PromptForRetry(flow, updater->ErrorMessage());
 }
 
-// --- What the user wants of it
+// --- Offer and download
 
-engine::Task<> HotFixManager::Offer(Running flow) {
+engine::Task<> HotFixManager::Offer(FlowPtr flow) {
     LoggerUtils::Log("Start download res ....... updates.Count == " + std::to_string(flow->updates.Count()));
     int64_t update = 0;
     flow->totalSizeLong = 0;
@@ -209,7 +212,7 @@ engine::Task<> HotFixManager::Offer(Running flow) {
     if (OnStartUpdate) OnStartUpdate(total);
 }
 
-engine::Task<> HotFixManager::DownloadAll(Running flow) {
+engine::Task<> HotFixManager::DownloadAll(FlowPtr flow) {
     flow->again = false;
     for (const auto& [dir, updater] : flow->updates) {
         if (!updater->NeedUpdate()) continue;
@@ -223,12 +226,12 @@ engine::Task<> HotFixManager::DownloadAll(Running flow) {
         }
         const std::string error = flow->timeout.isTimeout ? CheckTimeout::Message : updater->ErrorMessage();
         if (!error.empty()) {
-            co_await Prompt(flow, error);
+            co_await PromptForRetry(flow, error);
             co_await engine::Seconds(2);
             ++flow->nRetryTimes;
             co_return;
         }
-        engine::Guarded("Old bundles", [&] { updater->CleanOldBundles(); });
+        engine::CatchAndLog("Can't delete old bundles", [&] { updater->CleanOldBundles(); });
     }
 }
 

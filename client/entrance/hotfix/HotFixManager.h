@@ -11,20 +11,23 @@
 
 namespace Telvo::Zuzi::QEL::HotFix::Protocol {
 
-/// Brings the content up to date before the user enters any world: the packages that the cloud configuration
-/// wants preloaded, and the client's own. It has no display; the caller shows its offers and errors and
-/// answers them. Main thread only.
+/// Updates content before the user enters the first space: the client's own package, and the packages that
+/// cloud control, the remote configuration, lists for preloading. This service has no UI: the caller has to
+/// answer its offers and errors, usually after asking the user. Main thread only.
 class IHotFixManager : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"HotFixModule", "HotFix"}; }
 
-    /// OnFinish comes once, at the end; OnProcess, from 0 to 1, once a frame of a download. OnStartUpdate
-    /// gets the size of all content in kilobytes, and may be none.
+    /// Sets the callbacks. `OnUserChooseUpdate` offers a download, which begins when StartUpdate() of the
+    /// argument is called. `OnError` gets an error, after which the update waits for StartRetry() of the
+    /// argument. `OnStartUpdate` is called before the download, with the total size of the packages in
+    /// kilobytes; it may be null. `OnProcess` is called in every frame of a download, with the progress from
+    /// 0 to 1. `OnFinish` is called once, at the end.
     virtual void Init(std::function<void()> OnFinish,
                       std::function<void(std::shared_ptr<UserChooseHotFixUpdate>)> OnUserChooseUpdate,
                       std::function<void(std::shared_ptr<HotfixUpdateError>)> OnError,
                       std::function<void(float)> OnProcess, std::function<void(float)> OnStartUpdate) = 0;
-    /// Ends what StartHotFix() began.
+    /// Stops all updates that StartHotFix() has started.
     virtual void Dispose() = 0;
     virtual void StartHotFix() = 0;
 };
@@ -33,8 +36,10 @@ public:
 
 namespace Telvo::Zuzi::QEL::HotFix {
 
-/// The way of one run: find out what is new (again from the start after every error), offer it, load package
-/// by package (again from the first one after every error), finish.
+/// Implements IHotFixManager. An update has these steps: check which packages have changed, offer the update
+/// to the user, download one package after another, call `OnFinish`. After an error, the user is asked
+/// whether to try again. The check or the download then starts again with the first package. Only the check
+/// of the client's own package, which comes last, is repeated alone.
 class HotFixManager : public Protocol::IHotFixManager, public std::enable_shared_from_this<HotFixManager> {
 public:
     ~HotFixManager() override { Dispose(); }
@@ -48,19 +53,19 @@ public:
 
 private:
     struct Flow;
-    using Running = std::shared_ptr<Flow>;
+    using FlowPtr = std::shared_ptr<Flow>;
 
-    static engine::Task<> StartStep(std::shared_ptr<HotFixManager> self, Running flow);
-    engine::Task<> Update(Running flow);
-    // These answer through Flow::again.
-    engine::Task<> FindUpdates(Running flow);
-    engine::Task<> Await(Running flow, std::shared_ptr<HotfixCheckProcedure> step);
-    engine::Task<> CheckPackage(Running flow, std::shared_ptr<APPFramework::Protocol::IAssets> package,
+    static engine::Task<> StartStep(std::shared_ptr<HotFixManager> self, FlowPtr flow);
+    engine::Task<> Update(FlowPtr flow);
+    // The steps of an update. A step sets Flow::again if it has to be repeated after an error.
+    engine::Task<> FindUpdates(FlowPtr flow);
+    engine::Task<> WaitForStep(FlowPtr flow, std::shared_ptr<HotfixCheckProcedure> step);
+    engine::Task<> CheckPackage(FlowPtr flow, std::shared_ptr<APPFramework::Protocol::IAssets> package,
                                 std::string kind);
-    engine::Task<> Offer(Running flow);
-    engine::Task<> DownloadAll(Running flow);
-    /// Waits for the user's answer.
-    engine::Task<> Prompt(Running flow, std::string message);
+    engine::Task<> Offer(FlowPtr flow);
+    engine::Task<> DownloadAll(FlowPtr flow);
+    /// Calls `OnError`, then waits until the user wants to try again.
+    engine::Task<> PromptForRetry(FlowPtr flow, std::string message);
 
     std::function<void()> OnFinish;
     std::function<void(std::shared_ptr<UserChooseHotFixUpdate>)> OnUserChooseUpdate;
@@ -68,7 +73,7 @@ private:
     std::function<void(std::shared_ptr<HotfixUpdateError>)> OnError;
     std::function<void(float)> OnProcess;
 
-    std::vector<Running> m_flows;
+    std::vector<FlowPtr> m_flows;
 };
 
 }  // namespace Telvo::Zuzi::QEL::HotFix

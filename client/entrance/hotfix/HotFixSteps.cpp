@@ -30,7 +30,7 @@ std::string ErrorOf(GRPCChannelStatusMsg status) {
 
 std::shared_ptr<CheckPreloadSpace> CheckPreloadSpace::Create() {
     const auto step = std::make_shared<CheckPreloadSpace>();
-    // The answer may come after the step was given up.
+    // Use a weak pointer, since the step may have been destroyed when the response arrives.
     Cloud()->GetCloudControl(
         "PreloadingPersonalSpace",
         [weak = std::weak_ptr(step)](const std::string& text, GRPCChannelStatusMsg status) {
@@ -54,7 +54,7 @@ void CheckPreloadSpace::Read(const std::string& text) {
             resourceDirs->push_back(dir.ToString());
         }
     } catch (const engine::JsonError&) {
-        // No configuration is an empty text, and quite usual.
+        // This isn't an error: `text` is empty if the server has no such configuration.
     }
 }
 
@@ -67,7 +67,8 @@ engine::Task<> CheckInitDataReady::Poll() {
     for (double next = 0;; co_await engine::Seconds(0.2)) {
         const bool begun = Cloud()->CheckHasConfig("cloud-control-count");
         if (begun && !Cloud()->CheckHasTaskURL(MainConfig)) break;
-        // Nobody else opens a line anew that broke.
+        // If the connection has been lost, reconnect, because the ICloudControllerManager doesn't do that by
+        // itself.
         const double now = engine::Now();
         if (begun || Cloud()->IsStarted() || now < next) continue;
         Cloud()->Reconnect();
@@ -88,10 +89,11 @@ std::shared_ptr<CheckMainRes> CheckMainRes::Create() {
             const auto step = weak.lock();
             if (!step) return;
             LoggerUtils::Log("config name == hotfix value == " + text);
-            if (MetaEntrance::TelvoAssetsCreator::KnownServers()(text))
+            if (MetaEntrance::TelvoAssetsCreator::PackageServerCheck()(text))
                 step->hotFixUrl = text;
             else if (!text.empty())
-                LoggerUtils::LogError("No server that this client knows; its content isn't updated");
+                LoggerUtils::LogError(
+                    "The server for content updates isn't an allowed one, so the content isn't updated");
             step->error = text.empty() ? "hotfix message == null" : ErrorOf(status);
             step->m_isDone = true;
         });

@@ -7,7 +7,8 @@
 
 #include "client/framework/CheckProcedure.h"
 
-// What the update before the first world waits for: answers of the cloud configuration, and the user's.
+// Objects for which HotFixManager waits: responses from cloud control, which is the configuration server, and
+// decisions of the user.
 
 namespace Telvo::Zuzi::QEL::HotFix {
 
@@ -20,11 +21,13 @@ protected:
     std::string error;
 };
 
-/// Reads which packages must be there: {"resourceDirs":["home"]}. Anything else means none.
+/// Asks cloud control, the configuration server, which packages to preload. The response looks like
+/// {"resourceDirs":["home"]}. Any other response means that there are none to preload.
 class CheckPreloadSpace : public HotfixCheckProcedure,
                           public std::enable_shared_from_this<CheckPreloadSpace> {
 public:
-    /// Asks at once.
+    /// Asks the configuration server which packages to preload. Await the returned object, then read
+    /// `resourceDirs`.
     static std::shared_ptr<CheckPreloadSpace> Create();
 
     std::optional<std::vector<std::string>> resourceDirs;
@@ -33,7 +36,8 @@ private:
     void Read(const std::string& text);
 };
 
-/// Waits until the first configurations have come.
+/// Waits until cloud control, the configuration server, has sent its first configurations. Reconnects if the
+/// connection is lost meanwhile.
 class CheckInitDataReady : public HotfixCheckProcedure {
 public:
     CheckInitDataReady();
@@ -45,8 +49,9 @@ private:
     engine::TaskHandle m_poll;
 };
 
-/// Reads where the client's own package comes from. Without a configuration, or when that names a place that
-/// the environment table has no packages in, it isn't updated.
+/// Asks cloud control, the configuration server, for the address of the client's own package. `hotFixUrl`
+/// stays empty if there is no such configuration, or if the address doesn't belong to a known package server.
+/// In both cases, the package isn't updated.
 class CheckMainRes : public HotfixCheckProcedure, public std::enable_shared_from_this<CheckMainRes> {
 public:
     static std::shared_ptr<CheckMainRes> Create();
@@ -54,7 +59,8 @@ public:
     std::string hotFixUrl;
 };
 
-/// Tells the user what went wrong. The update waits until one of the two is called.
+/// An error of the update, which has to be shown to the user. The update waits until StartRetry() or
+/// StopUpdate() is called.
 class HotfixUpdateError : public HotfixCheckProcedure {
 public:
     HotfixUpdateError(int nRetryTimes, std::string errorMessage)
@@ -73,7 +79,9 @@ public:
     const std::string errorMessage;
 };
 
-/// Offers the update to the user. Sizes are in kilobytes.
+/// Asks the user whether to download an update. The update waits until StartUpdate() or CancelUpdate() is
+/// called. `updateSize`: kilobytes that have to be downloaded. `totalSize`: size of the complete packages, in
+/// kilobytes.
 class UserChooseHotFixUpdate : public HotfixCheckProcedure {
 public:
     UserChooseHotFixUpdate(float updateSize, float totalSize)

@@ -4,7 +4,7 @@
 
 namespace Telvo::Zuzi::QEL::Loading {
 
-/// What loading screens are made of.
+/// Registers the component types of loading screens.
 void RegisterLoadingTypes();
 APPFramework::Assembly LoadingServices();
 

@@ -17,11 +17,12 @@ using engine::Vector2;
 
 namespace {
 
-/// How near the strip has to come to its goal.
-constexpr float Arrived = 0.001f;
+/// The pictures stop scrolling once their position, from 0 to 1, is this close to the goal.
+constexpr float Tolerance = 0.001f;
 
-/// The middle of a picture, as large as it can be in the shape of a place of that size.
-engine::Asset<engine::ui::Sprite> CutFor(Vector2 place, const engine::Asset<engine::ui::Sprite>& picture) {
+/// Returns the middle part of the picture, cut to the same aspect ratio as `place`.
+engine::Asset<engine::ui::Sprite> CropToAspect(Vector2 place,
+                                               const engine::Asset<engine::ui::Sprite>& picture) {
     if (!picture || !picture->texture) return picture;
     auto cut = engine::ui::Sprite::Of(picture->texture);
     const Vector2 whole{static_cast<float>(cut->texture->Width()),
@@ -38,7 +39,7 @@ engine::Asset<engine::ui::Sprite> CutFor(Vector2 place, const engine::Asset<engi
 CarouseImage::Loads CarouseImage::Fetch(const std::string& folder, int count) {
     Loads loads;
     for (int i = 1; i <= std::min(count, EXPECTED_IMG_COUNT); ++i) {
-        loads.push_back(engine::Catalog::Internal().LoadAsset<engine::ui::Sprite>(
+        loads.push_back(engine::Catalog::OfClient().LoadAsset<engine::ui::Sprite>(
             engine::Format("mobile/NewLoadIngPanel/CarouseImages/{0}/{1}.jpg", folder, i)));
     }
     return loads;
@@ -54,13 +55,14 @@ void CarouseImage::OpenBigWorldLoading(int count, std::vector<std::string> texts
 
 void CarouseImage::OpenLoading(const std::string& folder, int count, std::vector<std::string> texts) {
     guideTextList = std::move(texts);
-    // Pictures that are there stay until the others have come.
+    // Show a placeholder only if there are no pictures yet. Otherwise, the old pictures stay visible until
+    // the new ones have loaded.
     Show(personalSpacePreview, !HasStrip() && folder == PERSONAL_SPACE);
     Show(bigworldPreivew, !HasStrip() && folder != PERSONAL_SPACE);
     handles = Fetch(folder, count);
     bgSprites.assign(handles.size(), Sprite());
-    m_isNew = true;
-    Begin();
+    m_hasNewPictures = true;
+    StartSetup();
 }
 
 void CarouseImage::OpenMainAssetLoading(int count) {
@@ -75,26 +77,27 @@ void CarouseImage::OpenMainAssetLoading(int count) {
         bgSprites.push_back(
             engine::Resources::Load<engine::ui::Sprite>(engine::Format("NewLoadingPanel/MainAsset/{0}", i)));
     }
-    m_isNew = true;
-    Begin();
+    m_hasNewPictures = true;
+    StartSetup();
 }
 
-void CarouseImage::Begin() {
-    // Whole, should it have to stay for a while.
+void CarouseImage::StartSetup() {
+    // If the carousel has stopped between two pictures, scroll to the current one at once: the old pictures
+    // may stay visible until the new ones have loaded.
     if (HasStrip()) scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
-    Rest();
+    StopMoving();
     setImg.Stop();
-    m_waits = true;
+    m_isSettingUp = true;
     curImgIndex = 1;
     Owner().SetActive(true);
-    // Being shown may have begun it.
+    // SetActive() may have started the task already, in OnEnabled().
     if (ActiveAndEnabled() && !setImg.Running()) setImg = StartTask(SetImages());
 }
 
 void CarouseImage::CloseLoading() {
     setImg.Stop();
-    m_waits = false;
-    Rest();
+    m_isSettingUp = false;
+    StopMoving();
     Owner().SetActive(false);
     if (carouseImgBg) carouseImgBg->SetEnabled(true);
     Show(bg1, true);
@@ -107,42 +110,44 @@ void CarouseImage::CloseLoading() {
 // ---- The strip
 
 engine::Task<> CarouseImage::SetImages() {
-    /// Seconds. Sets that follow each other at once would only flicker.
-    constexpr double Moment = 1;
+    /// Minimum time for which pictures are shown, in seconds. Faster changes would look like flickering.
+    constexpr double MinSeconds = 1;
     const engine::Clock& clock = engine::Application::Get().clock;
-    // A picture that failed leaves its place empty.
+    // If a picture can't be loaded, its place stays empty.
     for (size_t i = 0; i < handles.size(); ++i) {
         co_await handles[i];
         bgSprites[i] = handles[i]->Result();
-        // An empty page takes the first one, and the others as they come.
+        // If no pictures are visible yet, show the first one as soon as it has loaded, and the others later.
         if (i == 0 && !HasStrip()) co_await ShowStrip();
     }
     if (bgSprites.empty()) co_return;
-    while (m_isNew && HasStrip() && clock.UnscaledTime() < m_since + Moment) co_await engine::NextFrame();
+    while (m_hasNewPictures && HasStrip() && clock.UnscaledTime() < m_shownSince + MinSeconds)
+        co_await engine::NextFrame();
     co_await ShowStrip();
 }
 
 engine::Task<> CarouseImage::ShowStrip() {
     const engine::RectangleTransform& own = *engine::RectangleTransform::Of(Owner());
     while (own.Size().x <= 0 || own.Size().y <= 0) co_await engine::NextFrame();
-    if (std::exchange(m_isNew, false)) m_since = engine::Application::Get().clock.UnscaledTime();
+    if (std::exchange(m_hasNewPictures, false))
+        m_shownSince = engine::Application::Get().clock.UnscaledTime();
     MakeStrip(own.Size());
 }
 
 void CarouseImage::MakeStrip(Vector2 place) {
     m_size = place;
     imgCount = static_cast<int>(bgSprites.size());
-    // Without a gap where two of them meet.
+    // Make the pictures slightly larger than the carousel, so that there is no gap between two of them.
     const Vector2 size = place + Vector2{16, 9};
     for (size_t i = 0; i < images.size(); ++i) {
         const bool last = i + 1 == images.size();
         images[i]->Rectangle().SetSize(size);
         images[i]->Owner().SetActive(i <= bgSprites.size() || last);
         const size_t picture = i == 0 ? bgSprites.size() - 1 : last ? 0 : i - 1;
-        if (picture < bgSprites.size()) images[i]->SetSprite(CutFor(size, bgSprites[picture]));
+        if (picture < bgSprites.size()) images[i]->SetSprite(CropToAspect(size, bgSprites[picture]));
         images[i]->SetEnabled(true);
     }
-    // Only now the strip has its width.
+    // The content needs its width before it can scroll, so compute the layout now.
     engine::ui::Layout::RebuildNow(*scrollRect->Content());
     scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
     ShowDots();
@@ -150,13 +155,13 @@ void CarouseImage::MakeStrip(Vector2 place) {
     if (carouseImgBg) carouseImgBg->SetEnabled(false);
     if (const auto surface = GetComponent<engine::ui::Image>()) surface->SetColour({1, 1, 1, 0});
     for (const auto& cover : {bg1, bigworldPreivew, personalSpacePreview}) Show(cover, false);
-    m_waits = false;
+    m_isSettingUp = false;
 }
 
 void CarouseImage::OnFrame() {
-    if (m_waits) return;
-    // The window has another size.
-    if (engine::RectangleTransform::Of(Owner())->Size() != m_size) return Begin();
+    if (m_isSettingUp) return;
+    // Set up the pictures again if the carousel's size has changed, for example with the window.
+    if (engine::RectangleTransform::Of(Owner())->Size() != m_size) return StartSetup();
     if (imgCount == 1 || isMoving || isDragging) return;
     timer += engine::FrameTime();
     if (timer <= CAROUSE_INTERVAL) return;
@@ -171,13 +176,14 @@ engine::Task<> CarouseImage::MoveImage(bool isNext) {
     SetCurImgIndex(place);
     if (imgCount > 1) ShowDots();
     ShowGuideText();
-    for (float position = scrollRect->HorizontalPosition(); std::abs(position - goal) > Arrived;) {
+    for (float position = scrollRect->HorizontalPosition(); std::abs(position - goal) > Tolerance;) {
         const float seconds = engine::FrameTime();
         position += (goal - position) * std::clamp(seconds * 10, 0.0f, 0.25f);
         scrollRect->SetHorizontalPosition(position);
         co_await engine::NextFrame();
     }
-    // From a repeated picture to the real one.
+    // Before the first picture is a copy of the last one, and behind the last one a copy of the first. If
+    // such a copy is visible now, jump to the original.
     scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
     isMoving = false;
 }
@@ -205,19 +211,19 @@ void CarouseImage::ShowGuideText() {
     if (index <= guideTextList.size()) guideText->SetText(guideTextList[index - 1]);
 }
 
-void CarouseImage::Rest() {
+void CarouseImage::StopMoving() {
     moveImg.Stop();
     isMoving = isDragging = false;
     timer = 0;
 }
 
 void CarouseImage::OnEnabled() {
-    if (m_waits) setImg = StartTask(SetImages());
+    if (m_isSettingUp) setImg = StartTask(SetImages());
 }
 
 void CarouseImage::OnDisabled() {
-    if (!m_waits) scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
-    Rest();
+    if (!m_isSettingUp) scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
+    StopMoving();
 }
 
 // ---- Swipes
@@ -230,7 +236,7 @@ void CarouseImage::OnBeginDrag(engine::ui::PointerData& data) {
 
 void CarouseImage::OnDrag(engine::ui::PointerData& data) {
     engine::RectangleTransform* content = scrollRect->Content();
-    if (imgCount == 1 || isMoving || m_waits || !content) return;
+    if (imgCount == 1 || isMoving || m_isSettingUp || !content) return;
     const engine::RectangleTransform& own = *engine::RectangleTransform::Of(Owner());
     const auto from = engine::ui::ScreenToLocal(own, data.position - data.delta, data.PressCamera());
     const auto to = engine::ui::ScreenToLocal(own, data.position, data.PressCamera());
@@ -241,7 +247,7 @@ void CarouseImage::OnEndDrag(engine::ui::PointerData& data) {
     if (imgCount == 1) return;
     isDragging = false;
     timer = 0;
-    if (!isMoving && !m_waits) moveImg = StartTask(MoveImage(data.position.x < startDragPos));
+    if (!isMoving && !m_isSettingUp) moveImg = StartTask(MoveImage(data.position.x < startDragPos));
 }
 
 }  // namespace Telvo::Zuzi::QEL::Loading

@@ -11,10 +11,12 @@
 
 namespace Telvo::Zuzi::QEL::Loading {
 
-/// Up to four pictures in a strip, with a text for each, that slide on by themselves or by a swipe.
+/// A carousel of up to four pictures, each with a text. It moves on to the next picture by itself, or when
+/// the user swipes.
 ///
-/// The strip's first and last place repeat the last and the first picture, so that it goes on for ever. It
-/// begins anew when it was hidden while it was set up.
+/// The pictures are in a horizontal strip. So that the carousel can go round endlessly, the strip starts with
+/// a copy of the last picture and ends with a copy of the first one. If the carousel is hidden while the
+/// strip is being set up, the setup starts again when the carousel is shown.
 class CarouseImage : public engine::Component,
                      public engine::ui::BeginDragHandler,
                      public engine::ui::DragHandler,
@@ -27,20 +29,22 @@ public:
 
     using Sprite = engine::Asset<engine::ui::Sprite>;
     using Loads = std::vector<std::shared_ptr<engine::AssetLoad<engine::ui::Sprite>>>;
-    /// A set of the catalog, by its folder. Who asks beforehand, and keeps the answer, sees it at once.
+    /// Starts to load up to four pictures from the catalog. `folder`: for example BIGWORLD. The pictures stay
+    /// loaded as long as the caller keeps the result, and the carousel can then show them without delay.
     static Loads Fetch(const std::string& folder, int imgCount);
 
-    // Each shows the carousel. Of more than four pictures, the first four count.
+    // The next four functions load pictures and show the carousel. If `imgCount` is greater than four, they
+    // use only the first four pictures.
     void OpenPersonalSpaceLoading(int imgCount, std::vector<std::string> texts);
     void OpenBigWorldLoading(int imgCount, std::vector<std::string> texts);
-    /// Any other set of the catalog, by its folder.
+    /// Shows pictures from the catalog. `folder`: for example BIGWORLD.
     void OpenLoading(const std::string& folder, int imgCount, std::vector<std::string> texts);
-    /// The pictures that are there before any download.
+    /// Shows the pictures that are shipped with the client, and so need no download.
     void OpenMainAssetLoading(int imgCount);
-    /// Hides it and lets go of its pictures.
+    /// Hides the carousel and releases its pictures.
     void CloseLoading();
 
-    /// From 1 on.
+    /// Returns the number of the current picture, counted from 1.
     int CurImgIndex() const { return curImgIndex; }
 
     void OnBeginDrag(engine::ui::PointerData& data) override;
@@ -55,33 +59,36 @@ public:
                           guideText))
 
 private:
-    /// Once the pictures are asked for.
-    void Begin();
+    /// Starts to set up the carousel for new pictures or for a new size. The pictures must have been
+    /// requested already.
+    void StartSetup();
     engine::Task<> SetImages();
-    /// As soon as its place has a size.
+    /// Waits until the layout has given the carousel a size, then arranges the pictures side by side.
     engine::Task<> ShowStrip();
     void MakeStrip(engine::Vector2 place);
     bool HasStrip() const { return m_size != engine::Vector2(); }
     engine::Task<> MoveImage(bool isNext);
     void SetCurImgIndex(int index);
-    /// Of the strip, with this picture in view.
+    /// Returns the scroll position, from 0 to 1, at which picture `index` is visible. The first picture has
+    /// the index 1.
     float PositionOf(int index) const { return static_cast<float>(index) / static_cast<float>(imgCount + 1); }
     void ShowDots();
     void ShowGuideText();
-    void Rest();
+    void StopMoving();
 
-    // --- Of the template
+    // --- Fields that the template sets
 
-    /// Covers the strip while it is set up.
+    /// Covers the pictures while they are being set up.
     engine::Ref<engine::SceneObject> bg1;
-    /// Each with the children "Normal" and "Selected".
+    /// One dot for each picture. Each dot has the children "Normal" and "Selected", of which one is shown.
     std::vector<engine::Ref<engine::SceneObject>> dots;
-    /// Six, from left to right.
+    /// The six images in the scroll view, from left to right. `images[0]` shows the last picture again, and
+    /// `images[5]` the first one, so that the carousel can go round endlessly.
     std::vector<engine::Ref<engine::ui::Image>> images;
     engine::Ref<engine::ui::ScrollView> scrollRect;
-    /// Shown while a set comes from the catalog.
+    /// Placeholders that are shown while the first pictures load from the catalog.
     engine::Ref<engine::SceneObject> bigworldPreivew, personalSpacePreview;
-    /// Shown while there is no set.
+    /// Background that is shown while there are no pictures.
     engine::Ref<engine::ui::Image> carouseImgBg;
     engine::Ref<engine::ui::TextGraphic> guideText;
 
@@ -91,15 +98,15 @@ private:
     Loads handles;
     engine::TaskHandle setImg, moveImg;
     float startDragPos = 0, timer = 0;
-    /// For which the strip was made; none without one.
+    /// The carousel's size when the visible pictures were set up; zero if no pictures are visible.
     engine::Vector2 m_size;
-    /// When its pictures came.
-    double m_since = 0;
-    /// Other pictures were asked for than those in the strip.
-    bool m_isNew = false;
+    /// Time at which the current pictures appeared, in seconds of real time.
+    double m_shownSince = 0;
+    /// Whether a new set of pictures has been requested, of which none is visible yet.
+    bool m_hasNewPictures = false;
     bool isMoving = false, isDragging = false;
-    /// A set is up whose strip isn't ready.
-    bool m_waits = false;
+    /// Whether the carousel still has to be set up, for new pictures or for a new size.
+    bool m_isSettingUp = false;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Loading

@@ -8,11 +8,11 @@
 
 namespace Telvo::Zuzi::QEL::Loading {
 
-/// What the user waits for.
+/// What the user is waiting for: an update of the application, an update of its content, or another scene.
 enum class LoadingMode : int32_t { PackageUpdate = 0, HotfixUpdate = 1, SceneSwitch = 2 };
 BOOST_DESCRIBE_ENUM(LoadingMode, PackageUpdate, HotfixUpdate, SceneSwitch)
 
-/// What one mode wants to know beside the progress.
+/// Base class of the additional arguments for ILoadingService::Open(). Each LoadingMode has its own subclass.
 class OpenExtra {
 public:
     virtual ~OpenExtra() = default;
@@ -32,29 +32,31 @@ struct OpenExtra_SceneSwitch : OpenExtra {
         : spaceID(spaceID), setProcess(setProcess), forceNew(forceNew) {}
 
     uint64_t spaceID = 0;
-    /// Begins nearly full: for what is there in a moment.
+    /// Whether the progress bar is nearly full from the start. Use this for scenes that load in a moment.
     bool setProcess = false;
-    /// Begins anew where a loading screen is up already.
+    /// If a loading screen is already open, whether to start it again from the beginning.
     bool forceNew = false;
 };
 
-/// The loading screen, whatever the user waits for. Main thread only.
+/// The loading screen for updates and scene switches. Main thread only.
 ///
 ///     const auto loading = ServiceManager::Get<ILoadingService>();
 ///     loading->Open(LoadingMode::HotfixUpdate, 0, megabytes, nullptr);
 ///     loading->Refresh(0.5f);
 ///     loading->Close();
 ///
-/// A scene switch tells its progress with the core event "SceneLoading" instead. Opening another mode closes
-/// the one before at once.
+/// Refresh() is only for updates. The progress of a scene switch comes from CoreEvents of the type
+/// "SceneLoading". If a loading screen for another mode is open, Open() closes it at once.
 class ILoadingService : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"Loading", "Loading"}; }
 
-    /// `cur` is from 0 to 1, `total` the download's megabytes. False when a scene switch only gets its screen
-    /// back, or can't have one.
+    /// Opens the loading screen. For updates, `cur` is the progress from 0 to 1. For content updates, `total`
+    /// is the size of the download in megabytes. Returns false if the screen can't be created, or if it was
+    /// already open for a scene switch: then it's only shown again.
     virtual bool Open(LoadingMode mode, float cur, float total, const std::shared_ptr<OpenExtra>& extra) = 0;
-    /// After a scene switch the progress runs to its end first; the bus hears "OnLoadingPanelEnd" then.
+    /// Closes the loading screen. After a scene switch, the progress bar first runs to its end. Then the
+    /// screen closes, and the message "OnLoadingPanelEnd" is posted.
     virtual void Close() = 0;
     virtual void Refresh(float cur) = 0;
     virtual bool IsLoading() const = 0;

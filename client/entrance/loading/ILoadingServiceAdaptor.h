@@ -11,25 +11,31 @@ class LoadingPanel;
 
 namespace Telvo::Zuzi::QEL::Loading::Adaptor {
 
-/// What a session module may add to the loading screen of a scene switch. It registers one by this type in
-/// AdaptorMgr; without one the screen shows what the session says.
+/// Lets a downloaded module customise the loading screen of a scene switch. The module registers its adaptor
+/// in AdaptorMgr as an ILoadingServiceAdaptor. Without an adaptor, the screen shows the name of the user's
+/// current space.
 class ILoadingServiceAdaptor : public MetaCore::Adaptor::IAdaptor {
 public:
-    /// The panel is new, open and ready: the adaptor may change it.
+    /// Called when a new panel has opened. The adaptor may change the panel here.
     virtual void OnOpenLoadingPanel(LoadingPanel& panel) = 0;
-    /// The panel is gone, and the user can hear and walk again.
+    /// Called after the panel has closed. The sound is fading in at that time, and gravity acts on the player
+    /// again. Half a second later, the user can walk with the keyboard.
     virtual void OnCloseLoadingPanel() = 0;
-    /// True when the adaptor has named the destination itself. Not asked in a headset.
+    /// Called when the loading screen opens or starts again, except in a headset. May show the destination on
+    /// `panel` in its own way, and has to return true in that case. If it returns false, the loading screen
+    /// shows the destination.
     virtual bool CheckRefreshLoadingPanel(LoadingPanel& panel) = 0;
-    /// A configuration table. The loading screen asks for Define::Loading::CarouseImageData; none leaves its
-    /// pictures as they are.
+    /// Returns the configuration table of type T, or null. The loading screen asks for
+    /// Define::Loading::CarouseImageData. If that is null, the screen keeps its current pictures.
     template <typename T>
     std::shared_ptr<T> GetConfig() {
         return std::dynamic_pointer_cast<T>(FindConfig(typeid(T)));
     }
-    /// Progress jumps, and closing waits for nothing.
+    /// Returns whether animations are turned off. The progress bar then jumps to its new values, and the
+    /// screen closes without delay.
     virtual bool BanLerp() const = 0;
-    /// For session modules among themselves.
+    /// Returns a value for downloaded modules, which can read it with SceneLoadingManager::BanAutoClose().
+    /// The client ignores it.
     virtual bool BanAutoClose() const = 0;
 
 protected:

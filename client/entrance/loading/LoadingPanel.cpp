@@ -36,7 +36,7 @@ void Write(const engine::Ref<engine::ui::TextGraphic>& label, const std::string&
 
 // ---- Looks
 
-void LoadingPanel::ShowLook(bool download) {
+void LoadingPanel::SwitchLayout(bool download) {
     if (loadingSafeArea && hotFixSafeArea) {
         loadingSafeArea->SetEnabled(!download);
         hotFixSafeArea->SetEnabled(download);
@@ -54,7 +54,8 @@ void LoadingPanel::ChangeCanvas(bool download) {
     if (!canvasScaler) return;
     canvasScaler->match = download ? engine::ui::ScreenMatch::WidthOrHeight : engine::ui::ScreenMatch::Expand;
     const engine::Vector2 screen = engine::ui::ScreenSize();
-    // By its height alone, an upright screen has no room for the texts beside each other.
+    // During a download, scale the panel by the screen's height. On a portrait screen, the width counts as
+    // well, or texts side by side wouldn't fit.
     canvasScaler->weight = !download ? 0 : screen.y > screen.x ? 0.5f : 1;
 }
 
@@ -62,7 +63,7 @@ void LoadingPanel::InitCarouselImageIfHaveNot(float progress) {
     const bool download = progress < 1;
     if (!carouselImage || carouselImage->Active() == download) return;
     if (!download) _loadingProcess->SetValue(0);
-    ShowLook(download);
+    SwitchLayout(download);
 }
 
 void LoadingPanel::ChangeMode(bool downloadOrLoad, float progress) {
@@ -70,7 +71,7 @@ void LoadingPanel::ChangeMode(bool downloadOrLoad, float progress) {
     process = progress;
     ShowAtOnce(progress);
     Write(processText, Format(Percentage, Percent(progress)));
-    ShowLook(downloadOrLoad);
+    SwitchLayout(downloadOrLoad);
     Show(_hotFixLoadingText, downloadOrLoad);
     Show(_loadingText, !downloadOrLoad);
 }
@@ -89,14 +90,14 @@ void LoadingPanel::UpdateProcess(float progress, bool changeRenderProgress) {
     if (progress == 0) _loadingProcess->SetValue(0.01f);
     if (changeRenderProgress) ShowAtOnce(progress);
     const auto whole = [](float number) { return static_cast<int>(number); };
-    // Of some updates only the progress is known.
+    // If the size of the update is unknown, show only the percentage.
     if (totalSize > 0)
         Write(_hotFixLoadingText,
               Lang::Instance().FormatString("being_update", whole(totalSize * progress), whole(totalSize),
                                             Percent(progress), whole(downloadSpeed)));
     else
         ShowDownloadText(Percent(progress));
-    // Nobody knows before the first estimate.
+    // Show no remaining time before the first estimate.
     Write(hotFixProcessText,
           m_estimated ? Format("预计剩余时间：小于{0}分钟", estimatedRemainTime / 60 + 1) : "");
 }
@@ -151,24 +152,26 @@ void LoadingPanel::ShowDownloadText(int percent) {
     Write(processText, Format(Percentage, percent));
 }
 
-/// In a headset one goes on seeing it beside the page.
-void LoadingPanel::CoverWorld() {
-    if (!APPFramework::Utility::App::IsVR()) engine::render::CoverFrame();
+/// Tells the renderer that the panel covers the screen, so that it draws the world behind less often. Does
+/// nothing in a headset, where the user still sees the world around the panel.
+void LoadingPanel::MarkScreenCovered() {
+    if (!APPFramework::Utility::App::IsVR()) engine::render::MarkScreenCovered();
 }
 
-/// After the tasks that set the progress.
+/// Shows the latest progress. This has to happen after all tasks of the frame have run, because tasks set the
+/// progress.
 void LoadingPanel::OnAfterFrame() {
     if (IsDownloading())
-        // Its screen may be turned meanwhile.
+        // Adapt the scaling in every frame, because the user may rotate the device during a download.
         ChangeCanvas(true);
     else
-        engine::Application::Get().Hurry();
-    CoverWorld();
+        engine::Application::Get().BoostFrameRate();
+    MarkScreenCovered();
     if (onTheWayIcon && !onTheWayIcon->Active() && destination && !destination->Text().empty() &&
         MetaCore::GlobalData::Instance().IsLogin())
         onTheWayIcon->SetActive(true);
     if (needUpdateRemainTime) EstimateRemainingTime();
-    FollowProgress();
+    AnimateProgress();
     if (updateLoadingText) (this->*updateLoadingText)(Percent(showProcess));
     if (std::exchange(isDiskFull, false)) {
         Write(_loadingText, FullDisk::NoDownload);
@@ -181,7 +184,8 @@ void LoadingPanel::EstimateRemainingTime() {
     if (downloadTime > static_cast<float>(downloadSeconds)) {
         ++downloadSeconds;
         const float gained = process - lastProcess;
-        // A download that begins again falls back.
+        // If the progress is lower than before, the download has started again. In that case, keep the last
+        // estimate.
         if (gained > 0) {
             estimatedRemainTime = static_cast<int>((1 - process) / gained * (downloadTime - lastTime));
             m_estimated = true;
@@ -195,7 +199,7 @@ void LoadingPanel::EstimateRemainingTime() {
     needUpdateRemainTime = false;
 }
 
-void LoadingPanel::FollowProgress() {
+void LoadingPanel::AnimateProgress() {
     if (process > 0.7f && processText && processText->Owner().ActiveInHierarchy()) {
         showProcess = (showProcess + process) / 2;
         _loadingProcess->SetValue((_loadingProcess->Value() + process) / 2);
@@ -208,7 +212,7 @@ void LoadingPanel::FollowProgress() {
     _loadingProcess->SetValue(std::clamp(showProcess, 0.01f, 1.0f));
 }
 
-// ---- What stands beside it
+// ---- Sizes, versions and pictures
 
 void LoadingPanel::OnStartDownload(float size) {
     totalSize = size;
@@ -228,7 +232,7 @@ void LoadingPanel::SetData(const Config::Define::VersionData& vd) {
 void LoadingPanel::SetClientVersionInfo() {
     Show(_versionInfo, true);
     std::string version = DeviceInterface::Instance()->GetAppVersion();
-    // The first three parts.
+    // Show only the first three parts of the version.
     size_t end = 0;
     for (int part = 0; part < 3 && end != std::string::npos; ++part) end = version.find('.', end + 1);
     if (end != std::string::npos) version.resize(end);
@@ -247,10 +251,10 @@ void LoadingPanel::CloseCarouseImg() {
     if (carouseImageNew) carouseImageNew->CloseLoading();
 }
 
-// ---- Life
+// ---- Creation and destruction
 
 void LoadingPanel::OnCreated() {
-    ++s_panels;
+    ++s_panelCount;
     engine::MessageBus& bus = engine::MessageBus::Get();
     bus.Subscribe(MetaCore::Message::Type::OnDiskFull,
                   {this, [this](const engine::Message&) { isDiskFull = true; }}, true);
@@ -269,22 +273,23 @@ void LoadingPanel::OnCreated() {
 
 void LoadingPanel::OnEnabled() {
     Write(_loadingText, "");
-    CoverWorld();
+    MarkScreenCovered();
 }
 
-/// Whoever made it has put it on a canvas by now.
+/// Sets the scaling of the canvas. That isn't possible in OnCreated(), because the panel isn't on a canvas
+/// yet.
 void LoadingPanel::OnStarted() { ChangeCanvas(carouselImage && carouselImage->Active()); }
 
 void LoadingPanel::OnDestroyed() {
-    --s_panels;
-    // The canvas is everybody's.
+    --s_panelCount;
+    // Restore the scaling, because other windows use the same canvas.
     if (canvasScaler) ChangeCanvas(false);
-    APPFramework::Utility::App::Instance()->StartTask(LetWalkAgain());
+    APPFramework::Utility::App::Instance()->StartTask(ReenableWalking());
 }
 
-engine::Task<> LoadingPanel::LetWalkAgain() {
+engine::Task<> LoadingPanel::ReenableWalking() {
     co_await engine::Seconds(0.5);
-    if (s_panels == 0) engine::MessageBus::Get().Post(PlayerControlMessages::ConferenceEnableAWSD);
+    if (s_panelCount == 0) engine::MessageBus::Get().Post(PlayerControlMessages::ConferenceEnableAWSD);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Loading

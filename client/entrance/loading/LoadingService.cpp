@@ -53,7 +53,7 @@ LoadingPanel& LoadingService::LoadLoadingPanel() {
 bool LoadingService::LoadSceneSwitch(const std::shared_ptr<OpenExtra>& extra) {
     const auto place = std::dynamic_pointer_cast<OpenExtra_SceneSwitch>(extra);
     if (extra && !place) throw engine::InvalidArgumentError("A scene switch needs an OpenExtra_SceneSwitch");
-    HearOfProgress(true);
+    ListenForProgress(true);
     SceneLoadingManager& manager = *SceneLoadingManager::Instance();
     if (place) manager.SetSpaceId(place->spaceID);
     isOpenLoadingByThis = place ? manager.OpenLoadingPanel(place->setProcess, place->forceNew)
@@ -67,7 +67,7 @@ void LoadingService::End(bool force) {
     if (mode == LoadingMode::SceneSwitch) {
         SceneLoadingManager::Instance()->CloseLoadingPanel(force);
         isOpenLoadingByThis = false;
-        HearOfProgress(false);
+        ListenForProgress(false);
         return;
     }
     if (!panel) return;
@@ -84,7 +84,7 @@ bool LoadingService::IsLoading() const {
     return mode == LoadingMode::SceneSwitch ? SceneLoadingManager::Instance()->IsLoading : bool(panel);
 }
 
-void LoadingService::HearOfProgress(bool hear) {
+void LoadingService::ListenForProgress(bool hear) {
     const engine::Topic<std::shared_ptr<MetaCore::Message::CoreEvent>>::Handler handler(
         shared_from_this(), &LoadingService::OnCoreEvent);
     engine::MessageBus& bus = engine::MessageBus::Get();
@@ -96,7 +96,7 @@ void LoadingService::HearOfProgress(bool hear) {
 
 void LoadingService::OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
     if (event->type != MetaCore::Message::CoreEventType::SceneLoading) return;
-    if (const auto state = event->data.Record<MetaCore::Message::SceneLoading>())
+    if (const auto state = event->data.GetShared<MetaCore::Message::SceneLoading>())
         SceneLoadingManager::Instance()->OnCoreEvent_SceneLoading(*state, isOpenLoadingByThis);
 }
 

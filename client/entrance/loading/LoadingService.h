@@ -8,8 +8,8 @@ namespace Telvo::Zuzi::QEL::Loading {
 
 class LoadingPanel;
 
-/// Owns the panel of an update, among the entry windows; for a scene switch it hands on to
-/// SceneLoadingManager.
+/// Implements ILoadingService. For updates, opens a LoadingPanel in VaskUI, the UI of the client's start. For
+/// scene switches, uses SceneLoadingManager.
 class LoadingService : public ILoadingService, public std::enable_shared_from_this<LoadingService> {
 public:
     bool Open(LoadingMode wanted, float cur, float total, const std::shared_ptr<OpenExtra>& extra) override;
@@ -21,7 +21,7 @@ private:
     bool LoadSceneSwitch(const std::shared_ptr<OpenExtra>& extra);
     LoadingPanel& LoadLoadingPanel();
     void End(bool force);
-    void HearOfProgress(bool hear);
+    void ListenForProgress(bool hear);
     void OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>& event);
 
     LoadingMode mode = LoadingMode::PackageUpdate;

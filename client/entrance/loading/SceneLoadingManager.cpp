@@ -108,10 +108,11 @@ bool SceneLoadingManager::OpenLoadingPanel(bool setProcess, bool forceNew) {
     loadingProgress->UpdateLoadingProcess(setProcess ? MaxDownloadingProgress : 0);
     loadingProgress->CloseCarouseImg();
 
-    // What the user has chosen stays as it is, should the process end here.
+    // Mute the voices of other players with an override. Unlike the user's own setting, the override isn't
+    // saved, so voices are back after a crash.
     RtcClient::Instance()->OverrideVoiceRange(0);
     if (App::IsVR()) engine::MessageBus::Get().Post(PlayerControlMessages::UIDisablePlayerMove);
-    // On the canvas it has its size, and comes with its pictures.
+    // Open the panel before it gets its pictures: they need its size, which comes from the canvas.
     UIManager::Instance()->Open(&loadingProgress->Owner());
     RefreshLoadingPanel(setProcess);
     ToggleGlobalVolume(false);
@@ -171,7 +172,7 @@ void SceneLoadingManager::SetSpaceName(const std::string& name) {
 void SceneLoadingManager::SetBGImage(uint64_t id) {
     constexpr uint64_t First = 790273982591, Last = 790273982598;
     if (id < First || id > Last) return;
-    using Load = engine::LoadingOf<engine::Asset<engine::Texture>>;
+    using Load = engine::LoadRequestOf<engine::Asset<engine::Texture>>;
     const auto show = [this, id](Load& load) {
         if (!load.Result() || !loadingProgress || id != spaceId) return;
         const auto picture = engine::ui::Sprite::Of(load.Result());
@@ -182,46 +183,48 @@ void SceneLoadingManager::SetBGImage(uint64_t id) {
         give(loadingProgress->Owner());
         const auto& group = loadingProgress->carouselImage;
         if (group && group->ChildCount() > 2) give(group->Child(2));
-        // The picture has the texts.
+        // Hide the panel's texts, because the picture already contains them.
         const auto& area = loadingProgress->loadingUI;
         if (!area || area->ChildCount() == 0) return;
         engine::SceneObject& texts = area->Child(0);
         if (const auto image = texts.GetComponent<engine::ui::Image>()) image->SetEnabled(false);
         for (size_t i = 0; i < texts.ChildCount(); ++i) texts.Child(i).SetActive(false);
     };
-    engine::Catalog::Internal().LoadAsset<engine::Texture>(engine::ToText(id))->Then({this, show});
+    engine::Catalog::OfClient().LoadAsset<engine::Texture>(engine::ToText(id))->Then({this, show});
 }
 
-// ---- What else is different meanwhile
+// ---- Canvas, cameras and sound while the screen is open
 
 void SceneLoadingManager::ChangeSetting(bool open) {
     if (const auto canvas = UIManager::Instance()->mCanvas()) canvas->SetSortingOrder(open ? 1 : 0);
     if (!App::IsVR()) return;
     if (open)
-        ShowOnlyLoading();
+        HideWorld();
     else
-        ShowAll();
+        ShowWorld();
 }
 
-/// Where the entry windows are, whose questions may come at any time.
-static engine::Maybe<engine::SceneObject> EntryScreen() {
+/// Returns the canvas of the windows in VaskUI, or null. These windows can appear at any time to ask the user
+/// something, even during loading.
+static engine::Maybe<engine::SceneObject> EntryCanvas() {
     const auto windows = engine::Scenes::Get().FindFirst<Vask::Internal::UI::VaskUI>();
     return windows ? windows->MobileTrans->Owner().Parent() : nullptr;
 }
 
-/// The UI goes where the user goes, and nothing but it and questions can be seen.
-void SceneLoadingManager::ShowOnlyLoading() {
+/// Attaches the UI to the player, and hides everything except the UI and the windows in VaskUI. For headsets.
+void SceneLoadingManager::HideWorld() {
     const int layer = GetVrLoadingLayer();
     engine::SceneObject& root = UIManager::Instance()->Owner();
     nowSiblingIndex = root.SiblingIndex();
     root.SetParent(&Player::Instance()->trackingOriginTransform->Owner());
-    // Each canvas below it is drawn by its own layer.
+    // Change the layers of all objects below the UI's root, because each nested canvas is drawn on its own
+    // layer.
     m_layers.clear();
     Utils::SetLayer(root, layer, &m_layers);
-    if (const auto entry = EntryScreen()) Utils::SetLayer(*entry, layer, &m_layers);
+    if (const auto entry = EntryCanvas()) Utils::SetLayer(*entry, layer, &m_layers);
     UIManager::Instance()->ChangeUiFollowTime(0.5f);
     for (engine::Camera* camera : engine::Scenes::Get().FindAll<engine::Camera>()) {
-        // Pictures in windows that stay open keep their own background.
+        // Don't change cameras that draw into textures. Windows that stay open may show these textures.
         if (camera->target) continue;
         cameradic[camera] = camera->cullingMask;
         camera->cullingMask = engine::layers::Mask(layer);
@@ -230,7 +233,7 @@ void SceneLoadingManager::ShowOnlyLoading() {
     }
 }
 
-void SceneLoadingManager::ShowAll() {
+void SceneLoadingManager::ShowWorld() {
     for (const auto& [camera, mask] : std::exchange(cameradic, {})) {
         if (!camera) continue;
         camera->cullingMask = mask;
@@ -238,10 +241,10 @@ void SceneLoadingManager::ShowAll() {
     }
     engine::SceneObject& root = UIManager::Instance()->Owner();
     root.SetParent(nullptr);
-    // It has left the roots that survive.
+    // Make the UI's root survive scene loads again. It has lost that property while it was below the player.
     root.SurviveSceneLoads();
     root.SetSiblingIndex(nowSiblingIndex);
-    if (const auto entry = EntryScreen()) Utils::RecoverLayer(*entry, m_layers);
+    if (const auto entry = EntryCanvas()) Utils::RecoverLayer(*entry, m_layers);
     Utils::RecoverLayer(root, std::exchange(m_layers, {}));
     root.SetLayer(engine::layers::ByName("UI"));
     UIManager::Instance()->ChangeUiFollowTime(1);
@@ -250,7 +253,7 @@ void SceneLoadingManager::ShowAll() {
 
 void SceneLoadingManager::OnAfterFrame() {
     const auto isAsked = [] {
-        const auto windows = Vask::Internal::UI::VaskUI::Existing();
+        const auto windows = Vask::Internal::UI::VaskUI::ExistingInstance();
         return engine::Scenes::Get().FindFirst<UI::CommonRemindWindow>() || (windows && windows->HasNotice());
     };
     const bool wanted = IsLoading && App::IsVR() && isAsked();
@@ -263,7 +266,8 @@ void SceneLoadingManager::OnAfterFrame() {
 
 void SceneLoadingManager::ToggleGlobalVolume(bool audible) {
     if (audible == std::exchange(toggleGlobalVolume, audible)) return;
-    // What still fades in isn't what the user wants to hear.
+    // Store the user's volume, to restore it later. If the volume is still fading in, keep the value that is
+    // already stored.
     if (!audible && !lerpGlobalVolme.Running()) tempGlobalVolume = engine::AudioListener::Volume();
     Utils::Stop(lerpGlobalVolme);
     lerpGlobalVolme = StartTask(LerpGlobalVolme(audible ? tempGlobalVolume : 0));
@@ -275,11 +279,11 @@ engine::Task<> SceneLoadingManager::LerpGlobalVolme(float end) {
 
 void SceneLoadingManager::ToggleGlobalVolume_cinevo(bool audible) {
     if (audible == std::exchange(toggleGlobalVolume_cinevo, audible)) return;
-    if (!audible) tempGlobalVolume_cinevo = engine::VideoPlayer::VolumeOfAll();
-    engine::VideoPlayer::SetVolumeOfAll(audible ? tempGlobalVolume_cinevo : 0);
+    if (!audible) tempGlobalVolume_cinevo = engine::VideoPlayer::MasterVolume();
+    engine::VideoPlayer::SetMasterVolume(audible ? tempGlobalVolume_cinevo : 0);
 }
 
-// ---- Progress, one state after the other
+// ---- The queue of progress states
 
 void SceneLoadingManager::OnCoreEvent_SceneLoading(const State& state, bool isOpenLoadingByThis) {
     Queue({state, nullptr}, isOpenLoadingByThis);
@@ -291,7 +295,8 @@ void SceneLoadingManager::Queue(Entry entry, bool isOpenLoadingByThis) {
 }
 
 engine::Task<> SceneLoadingManager::DealLoadStates(bool isOpenLoadingByThis) {
-    // Whatever happens while a state is shown finds this task running.
+    // Wait for the next frame, so that `dealLoadMsgs`, the handle of this task, is set before a state is
+    // shown. Otherwise, Queue() could start a second task in the meantime.
     co_await engine::NextFrame();
     std::optional<State> previous;
     while (!loadStates.empty()) {
@@ -331,7 +336,8 @@ engine::Task<> SceneLoadingManager::ShowState(State state, bool isOpenLoadingByT
         case Status::LoadProgressing: {
             const float goal = std::min(state.progress, MaxLoadingProgress), shown = CurShowProgress();
             constexpr float Step = 0.02f;
-            // Also when it is no number, which nothing ever reaches.
+            // Show a small step without Lerp(). The condition is also true for NaN: Lerp() to NaN would never
+            // end.
             if (!(goal - shown >= Step)) {
                 ChangeLoadingProgress(goal, UpdateLoadingProcess);
                 break;
@@ -346,7 +352,8 @@ engine::Task<> SceneLoadingManager::ShowState(State state, bool isOpenLoadingByT
             co_await EndLoading(BanLerp() ? 0.1f : 0.5f, false);
             break;
         default:
-            // Assets go with their last holder: there is nothing to free by hand.
+            // Other states need no action. It's not necessary to free assets here, because each is freed with
+            // its last reference.
             break;
     }
 }
@@ -414,7 +421,7 @@ void SceneLoadingManager::CloseLoadingPanel(bool force) {
 
 engine::Task<> SceneLoadingManager::CoCloseLoadingPanel(bool animated) {
     if (!loadingProgress) co_return;
-    // Nobody sees the end of one that a dialog hides.
+    // Skip the animations if the panel is hidden, for example by a dialog.
     if (animated && loadingProgress->Owner().ActiveInHierarchy()) {
         if (loadingProgress->IsDownloading()) co_await EndDownloading(true);
         co_await EndLoading(0.5f, true);
@@ -422,7 +429,8 @@ engine::Task<> SceneLoadingManager::CoCloseLoadingPanel(bool animated) {
     if (loadingProgress) {
         engine::LogInfo("StartDestroyloading....");
         loadingProgress->CloseCarouseImg();
-        // Sound settings that were open come back at once, and show what the user has chosen.
+        // Let voices be heard again before the panel closes: a window with sound settings may reappear then,
+        // and has to show the user's own setting.
         RtcClient::Instance()->OverrideVoiceRange(std::nullopt);
         Utils::DestroyUI(&loadingProgress->Owner());
         engine::LogInfo("EndDestroyloading....");
@@ -437,7 +445,7 @@ engine::Task<> SceneLoadingManager::CoCloseLoadingPanel(bool animated) {
     ChangeSetting(false);
     bus.Post(PlayerControlMessages::ControlPlayerCollider, true);
     if (const auto adaptor = Adaptor())
-        engine::Guarded("Loading screen", [&] { adaptor->OnCloseLoadingPanel(); });
+        engine::CatchAndLog("Loading screen", [&] { adaptor->OnCloseLoadingPanel(); });
     bus.Post(LoadingMessages::OnLoadingPanelEnd, std::exchange(enterWorldOrSpace, false));
 }
 
@@ -447,7 +455,7 @@ void SceneLoadingManager::ClearloadingProgress() {
     RtcClient::Instance()->OverrideVoiceRange(std::nullopt);
 }
 
-// ---- What others ask for
+// ---- Requests from the message bus
 
 void SceneLoadingManager::OnSimulateLoadSceneBegin(const LoadingMessages::SimulatedLoad& load) {
     Utils::Stop(simulateLoadSceneBegin);

@@ -20,58 +20,68 @@ class Camera;
 
 namespace Telvo::Zuzi::QEL::Loading {
 
-/// Topics about the loading screen of a scene switch.
+/// Topics on the message bus about the loading screen of a scene switch.
 struct LoadingMessages {
     using Type = MetaCore::Message::Type;
-    /// What went wrong, and who is told that the user wants to try again.
+    /// The error message, and a callback that gets true if the user wants to try again.
     using DownloadFailure = std::pair<std::string, std::function<void(bool)>>;
-    /// Where to, and how many seconds it shall take.
+    /// The scene to load, and the duration of the simulated loading in seconds.
     using SimulatedLoad = std::pair<std::shared_ptr<MetaCore::Message::LoadScene>, float>;
 
     static constexpr engine::Topic<SimulatedLoad> SimulateLoadSceneBegin{Type::SimulateLoadSceneBegin};
     static constexpr engine::Topic<> SimulateLoadSceneEnd{Type::SimulateLoadSceneEnd};
     static constexpr engine::Topic<DownloadFailure> AskForDealDownloadFailBegin{
         Type::AskForDealDownloadFailBegin};
-    /// Answers the one above inside the post: a task that asks the user. Whoever asked for it runs it.
+    /// The response to AskForDealDownloadFailBegin. Its payload is a task that asks the user to try again,
+    /// and ends when the user does. The sender of AskForDealDownloadFailBegin gets this response before its
+    /// Post() returns, and has to start the task.
     static constexpr engine::Topic<std::shared_ptr<engine::Task<>>> AskForDealDownloadFailEnd{
         Type::AskForDealDownloadFailEnd};
     static constexpr engine::Topic<> CloseLoadingPanel{Type::CloseLoadingPanel};
     static constexpr const char* Restart = "LogicMsg_Restart";
-    /// The screen is gone. True when a world or a space was entered meanwhile.
+    /// Posted when the loading screen has closed. The payload is true if the user has entered a world or a
+    /// space since the loading screen last closed.
     static constexpr engine::Topic<bool> OnLoadingPanelEnd{"OnLoadingPanelEnd"};
 };
 
-/// The loading screen of a scene switch. While it is up the user hears nothing and can't walk or fall, and in
-/// a headset sees nothing else.
+/// Controls the loading screen of a scene switch. Use it through ILoadingService. While the screen is open,
+/// the user hears nothing and can't walk or fall. In a headset, nothing else is visible.
 ///
-/// Progress states and the wish to close wait in one queue and are shown one after the other, each with its
-/// animation: a long row of small steps takes long. ILoadingService is the way in.
+/// Progress states wait in a queue, and so does the request to close the screen. The animation of each state
+/// has to end before the next state is shown, so many small steps take a long time.
 class SceneLoadingManager : public VR::SingletonDontDestroy<SceneLoadingManager> {
 public:
-    /// How far each phase gets before its end is told.
+    /// The progress bar stops at these values: at `MaxDownloadingProgress` until the download has ended, at
+    /// `MaxLoadingProgress` until the scene has loaded, and at `MaxPreCloseLoadingPanelProgress` until the
+    /// screen closes.
     static constexpr float MaxDownloadingProgress = 0.99f, MaxLoadingProgress = 0.9f,
                            MaxPreCloseLoadingPanelProgress = 0.95f;
 
     enum class LoadingProType { None, UpdateDownloadProcess, UpdateLoadingProcess };
 
-    /// True when the screen is new or begins anew. One that is about to close begins anew too.
+    /// Opens the loading screen. See OpenExtra_SceneSwitch for the parameters. If the screen is already open,
+    /// starts it again only if `forceNew` is true or if it was about to close. Returns whether the screen is
+    /// new or has started again.
     bool OpenLoadingPanel(bool setProcess, bool forceNew);
-    /// After all that waits; with `force` at once.
+    /// Closes the screen when all queued states have been shown, or at once if `force` is true.
     void CloseLoadingPanel(bool force = false);
-    /// `isOpenLoadingByThis`: the load may set the progress back to its beginning.
+    /// Adds `state` to the queue of progress states. `isOpenLoadingByThis`: whether the state BeginLoad sets
+    /// the progress back to 0.
     void OnCoreEvent_SceneLoading(const MetaCore::Message::SceneLoading& state, bool isOpenLoadingByThis);
 
     void SetSpaceId(uint64_t id) { spaceId = id; }
-    /// Some spaces have a picture of their own, which takes the place of the texts.
+    /// Shows the picture of the space `id` instead of the loading screen's texts. Does nothing if the space
+    /// has no picture, as is the case for most spaces.
     void SetBGImage(uint64_t id);
     void ChangeLoadingProgress(float progress, LoadingProType type, bool changeRenderProgress = false);
     engine::Task<> EndDownloading(bool autoChangeToLoading);
     engine::Task<> EndLoading(float durationSec, bool close);
-    /// Calls with a value each frame, for so many seconds.
+    /// Calls `onLerp` once per frame for `time` seconds, with values that go from `from` to `end`. If
+    /// animations are turned off (see BanLerp()), calls it only once, with `end`.
     static engine::Task<> Lerp(float from, float end, float time, std::function<void(float)> onLerp);
-    /// Ends what is being shown; the rest waits for the next state.
+    /// Stops showing progress states. States that are already queued wait until the next one is added.
     void StopDealLoadMsgs() { dealLoadMsgs.Stop(); }
-    /// The screen counts as gone, and voices are heard.
+    /// Marks the loading screen as closed without destroying it, and makes voices audible again.
     void ClearloadingProgress();
     void KeepTop() {}
 
@@ -82,7 +92,7 @@ public:
     static bool BanAutoClose();
 
     void OnCreated() override;
-    /// Who wears a headset sees the hands on the loading screen while there is something to answer.
+    /// In a headset, shows the user's hands in front of the loading screen while a dialog is open.
     void OnAfterFrame() override;
 
     BOOST_DESCRIBE_CLASS(SceneLoadingManager, (VR::SingletonDontDestroy<SceneLoadingManager>), (), (), ())
@@ -90,7 +100,7 @@ public:
 private:
     using CoreEvent = MetaCore::Message::CoreEvent;
     using State = MetaCore::Message::SceneLoading;
-    /// A state to show, or else something to do when its turn comes.
+    /// An entry of the queue `loadStates`: a progress state or, if `state` is empty, an action.
     struct Entry {
         std::optional<State> state;
         std::function<void()> action;
@@ -102,8 +112,8 @@ private:
     engine::Task<> WaitForSpaceName();
     void SetSpaceName(const std::string& name);
     void ChangeSetting(bool open);
-    void ShowOnlyLoading();
-    void ShowAll();
+    void HideWorld();
+    void ShowWorld();
     void ToggleGlobalVolume(bool audible);
     engine::Task<> LerpGlobalVolme(float end);
     void ToggleGlobalVolume_cinevo(bool audible);
@@ -132,7 +142,9 @@ private:
     bool toggleGlobalVolume = true, toggleGlobalVolume_cinevo = true;
     float tempGlobalVolume = 0, tempGlobalVolume_cinevo = 1;
 
-    // In a headset: what it was before.
+    // The next three fields store what has to be restored after loading in a headset. `cameradic`: the
+    // cameras' culling masks. `m_layers`: the objects' layers. `nowSiblingIndex`: the index of the UI's root
+    // among its siblings.
     std::map<engine::Ref<engine::Camera>, uint32_t> cameradic;
     std::map<engine::Ref<engine::SceneObject>, int> m_layers;
     size_t nowSiblingIndex = 0;

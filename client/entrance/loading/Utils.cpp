@@ -33,22 +33,23 @@ std::shared_ptr<ILoadingService> Utils::Service() {
 
 namespace {
 engine::Ref<SceneObject> s_notice;
-/// How often it was closed: a notice from before that doesn't open any more.
+/// Number of CloseNotice() calls. If this changes while a notice is loading, the notice doesn't open.
 uint32_t s_closings = 0;
 }  // namespace
 
 struct Utils::Dialog {
     std::string title, message;
-    /// None for a dialog with one button.
+    /// Text of the cancel button; `std::nullopt` for a dialog with only one button.
     std::optional<std::string> cancel;
     std::string confirm;
     Action onCancel, onConfirm;
     int layer = -1;
     OnCreate onCreate;
-    /// It lies over the entry windows.
-    bool atStart = false;
-    /// Asked once the template is there; none for a dialog that opens in any case.
-    std::function<bool()> isDue;
+    /// Whether the dialog opens in VaskUI, on top of the windows of the client's start.
+    bool inVaskUI = false;
+    /// Called when the dialog's template has loaded. If this returns false, the dialog doesn't open. If this
+    /// is null, the dialog always opens.
+    std::function<bool()> shouldOpen;
 };
 
 void Utils::ShowOneChooseWindow(const std::string& title, const std::string& desc,
@@ -68,8 +69,8 @@ void Utils::ShowTwoChooseWindow(const std::string& title, const std::string& des
 void Utils::ShowNotice(const engine::Component& view, const std::string& title, const std::string& desc,
                        const std::string& confirm) {
     Dialog notice{title, desc, std::nullopt, confirm};
-    notice.atStart = bool(view.Owner().GetComponentAbove<VaskUI>());
-    notice.isDue = [closings = s_closings] { return !s_notice && closings == s_closings; };
+    notice.inVaskUI = bool(view.Owner().GetComponentAbove<VaskUI>());
+    notice.shouldOpen = [closings = s_closings] { return !s_notice && closings == s_closings; };
     notice.onCreate = [](SceneObject& window) { s_notice = &window; };
     Open(notice);
 }
@@ -81,7 +82,7 @@ void Utils::CloseNotice() {
 
 void Utils::Open(const Dialog& dialog) {
     const auto show = [dialog](const engine::Asset<engine::Template>& source) {
-        if (!source || (dialog.isDue && !dialog.isDue())) return;
+        if (!source || (dialog.shouldOpen && !dialog.shouldOpen())) return;
         const bool single = !dialog.cancel;
         const engine::Ref<SceneObject> window = engine::Instantiate(source->Root());
         if (dialog.layer != -1) SetLayer(*window, dialog.layer);
@@ -89,7 +90,7 @@ void Utils::Open(const Dialog& dialog) {
         remind->Init(dialog.title, dialog.message,
                      single ? RemindWindowType::OneChoosen : RemindWindowType::TwoChoosen,
                      dialog.cancel.value_or(""), dialog.confirm, UI::RemindWindowColor::bule);
-        const auto answer = [window, atStart = dialog.atStart](const Action& action) {
+        const auto answer = [window, atStart = dialog.inVaskUI](const Action& action) {
             return [=] {
                 if (action) action();
                 if (atStart && window) {
@@ -102,7 +103,7 @@ void Utils::Open(const Dialog& dialog) {
         };
         remind->onConfirmClick() += engine::Delegate<void()>(answer(dialog.onConfirm));
         if (!single) remind->onCancelClick() += engine::Delegate<void()>(answer(dialog.onCancel));
-        if (dialog.atStart)
+        if (dialog.inVaskUI)
             VaskUI::Instance()->Open(&window->Transform(), false);
         else
             UI::Protocol::UIManager::Open(window.Get());

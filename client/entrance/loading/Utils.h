@@ -12,19 +12,20 @@
 
 namespace Telvo::Zuzi::QEL::Loading {
 
-/// Dialogs that a user can answer while a loading screen is up, also in a headset, where the cameras see
-/// nothing but the loading layer meanwhile.
+/// Dialogs that the user can answer while a loading screen is open. In a headset, the cameras then draw only
+/// the loading layer, so dialogs and hands have to be moved to that layer.
 class Utils {
 public:
     using Action = std::function<void()>;
     using OnCreate = std::function<void(engine::SceneObject& window)>;
     using Layers = std::map<engine::Ref<engine::SceneObject>, int>;
 
-    /// None when nobody provides it.
+    /// Returns the loading service; null if none is registered.
     static std::shared_ptr<ILoadingService> Service();
 
-    // The window appears once its template is there, and goes with the first press. Layer -1 keeps the
-    // template's layers.
+    // The next two functions open a dialog as soon as its template has loaded, and then call `onCreate`. The
+    // dialog closes when the user presses a button. `layer`: the object layer for the whole dialog, which
+    // decides which cameras draw it; -1 keeps the layers that the dialog's template sets.
 
     static void ShowOneChooseWindow(const std::string& title, const std::string& desc,
                                     const std::string& chooseDesc1, Action onChoose1, int layer,
@@ -33,29 +34,32 @@ public:
                                     const std::string& chooseDesc1, Action onChoose1,
                                     const std::string& chooseDesc2, Action onChoose2, int layer,
                                     OnCreate onCreate);
-    /// Something to be read, over a view that may stand among the entry windows. One that is open stays the
-    /// only one.
+    /// Shows a message on top of `view`, which may also be one of the windows in VaskUI. Does nothing if
+    /// another notice is already open.
     static void ShowNotice(const engine::Component& view, const std::string& title, const std::string& desc,
                            const std::string& confirm);
-    /// For a question that says the same.
+    /// Closes the message of ShowNotice(), or keeps it from opening if it's still loading. Call this before
+    /// you ask the user a question about the same problem.
     static void CloseNotice();
-    /// Takes a window away; harmless without one.
+    /// Closes and destroys a window. Does nothing if it's null.
     static void DestroyUI(engine::SceneObject* window);
-    /// The user can press something.
+    /// Returns whether the current input mode lets the user press buttons.
     static bool CanInput();
 
-    /// Of an object and all below it. What they had goes into `before`.
+    /// Sets the layer of an object and of everything below it. If `before` isn't null, stores the previous
+    /// layers there.
     static void SetLayer(engine::SceneObject& object, int layer, Layers* before = nullptr);
-    /// Those without an entry keep theirs.
+    /// Restores layers that SetLayer() has stored. Objects without an entry in `before` keep their layer.
     static void RecoverLayer(engine::SceneObject& object, const Layers& before);
     static void Stop(engine::TaskHandle& task);
 
-    /// Puts the hands of a headset's user on another layer.
+    /// Moves the hands of a headset's user to another layer, and back.
     class HandLayerMgr {
     public:
-        /// Of the hands as they are; -1 without any.
+        /// Returns the current layer of the hands; -1 if there are none.
         int VRHandLayer() const;
-        /// Gives back the layers that the hands had before the last change.
+        /// Returns the value that restores the previous layers of the hands when it's passed to
+        /// SetVRHandlayer(). This is always -1.
         int VROriHandLayer() const { return oriHandLayer; }
         void SetVRHandlayer(int layer);
 
@@ -75,7 +79,7 @@ private:
     static void Open(const Dialog& dialog);
 };
 
-/// Harmless without one.
+/// The next two functions show or hide an object. They do nothing if it's null.
 inline void Show(const engine::Ref<engine::SceneObject>& object, bool shown) {
     if (object) object->SetActive(shown);
 }

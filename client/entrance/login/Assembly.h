@@ -4,8 +4,9 @@
 
 namespace Telvo::Zuzi::QEL::Login {
 
-/// The sign-in, and the components of its windows.
+/// Returns a list with the factory for the login service, ILoginService.
 APPFramework::Assembly LoginServices();
+/// Registers the components of the login windows.
 void RegisterLoginWindows();
 
 }  // namespace Telvo::Zuzi::QEL::Login

@@ -22,16 +22,17 @@ void EventCenter::Send(EventType type, engine::Payload payload) {
     busy = true;
     std::erase_if(eventLsns, std::mem_fn(&EventListenerDel::Expired));
     for (const EventListenerDel& listener : eventLsns)
-        engine::Guarded("Login event", [&] { listener(type, payload); });
+        engine::CatchAndLog("Login event", [&] { listener(type, payload); });
     busy = false;
     for (EventListenerDel& added : std::exchange(busyAdds, {})) AddLisnter(std::move(added));
     for (const EventListenerDel& removed : std::exchange(busyRemoves, {})) RemoveListener(removed);
     if (!busySends.empty() && !dealBusy.Running())
-        dealBusy = APPFramework::Utility::App::Instance()->StartTask(Drain());
+        dealBusy = APPFramework::Utility::App::Instance()->StartTask(SendQueuedEvents());
 }
 
-/// What listeners have sent, a frame later; and what others send then, another one.
-engine::Task<> EventCenter::Drain() {
+/// Delivers the events that listeners have sent while they were handling another event. This happens one
+/// frame later. If listeners send events again, these wait for another frame.
+engine::Task<> EventCenter::SendQueuedEvents() {
     while (!busySends.empty()) {
         co_await engine::NextFrame();
         for (Event& event : std::exchange(busySends, {})) Send(event.type, std::move(event.payload));

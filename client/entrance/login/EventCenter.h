@@ -9,29 +9,29 @@
 
 namespace Telvo::Zuzi::QEL::Login {
 
-/// What providers, login windows and the start-up check tell each other. The payload stands behind each;
-/// session modules may use any of them.
+/// Events with which the login service, the login windows and the client's start communicate. The comment
+/// behind an event describes its payload. Downloaded modules may use all of these events.
 enum class EventType : int32_t {
     Init = 0,
     UnInit = 1,
-    /// Somebody wants to enter without an account.
+    /// Signs the user in as a visitor, without an account.
     AnonymousLogin = 2,
     Logout = 3,
-    LoginUILoaded = 4,  // the window's Ref<SceneObject>, or none
+    LoginUILoaded = 4,  // Ref<SceneObject> of the window, or empty
     WebViewLoginSucceed = 5,
     OnWebViewLoginSucceed = 6,
     WebViewLoginFail = 7,
     OnWebViewLoginFail = 8,
-    /// Asks for a code.
+    /// Requests a code, which the user gets by SMS.
     GetVerifyNumber = 9,  // the phone number, a std::string
     OnGetVerifyNumberSuccessed = 10,
-    /// Signs in with a code.
+    /// Signs in with the phone number and the code from the SMS.
     VerifyNumberLogin = 11,  // Message::AccountVerifyNumberLoginInfo
     OnSMSError = 12,         // Message::SMSErrorInfo
-    /// The account service has sent a link that the user has to open.
+    /// The account service has sent the user an SMS with a link, which the user has to open to sign in.
     OnSendAuthSMS = 13,
     OnLoginSucceed = 14,
-    OnLoginFail = 15,  // LoginError, the text of LoginRestAPI::LoginFailedFormat, or none
+    OnLoginFail = 15,  // LoginError, the text of LoginRestAPI::LoginFailedFormat(), or empty
     OnLogout = 16,
     StopLooperLoginCheck = 17,
     LoadAccountCenter = 18,
@@ -41,15 +41,17 @@ BOOST_DESCRIBE_ENUM(EventType, Init, UnInit, AnonymousLogin, Logout, LoginUILoad
                     OnGetVerifyNumberSuccessed, VerifyNumberLogin, OnSMSError, OnSendAuthSMS, OnLoginSucceed,
                     OnLoginFail, OnLogout, StopLooperLoginCheck, LoadAccountCenter)
 
-/// The account SDK's code and its text.
+/// Error code and message of the account SDK.
 using LoginError = std::pair<int32_t, std::string>;
 
-/// Two are equal when they name the same method of the same object, or when one is a copy of the other.
+/// A listener for login events. Two listeners are equal if they call the same method of the same object, or
+/// if one is a copy of the other.
 using EventListenerDel = engine::Delegate<void(EventType, const engine::Payload&)>;
 
-/// Carries the events of one provider. Main thread only.
+/// Passes events on to all listeners of a login service. Main thread only.
 ///
-/// What a listener does to the list counts from the next event, and what it sends arrives a frame later:
+/// While an event is being delivered, listeners may add and remove listeners, which takes effect with the
+/// next event. They may also send events, which are delivered one frame later.
 ///
 ///     const auto login = ServiceManager::Get<ILoginService>();
 ///     login->EventCenter().AddLisnter({this, &CheckLogin::OnLoginEvent});
@@ -60,9 +62,9 @@ public:
     EventCenter& operator=(const EventCenter&) = delete;
     ~EventCenter() { dealBusy.Stop(); }
 
-    /// One that is added twice hears everything twice.
+    /// Adds a listener. A listener that is added twice gets every event twice.
     void AddLisnter(EventListenerDel listener);
-    /// Removes the first equal one; none is no mistake.
+    /// Removes the first listener that equals `listener`. Does nothing if there is none.
     void RemoveListener(const EventListenerDel& listener);
     void Send(EventType type, engine::Payload payload = {});
 
@@ -72,7 +74,7 @@ private:
         engine::Payload payload;
     };
 
-    engine::Task<> Drain();
+    engine::Task<> SendQueuedEvents();
 
     std::vector<EventListenerDel> eventLsns, busyAdds, busyRemoves;
     std::vector<Event> busySends;

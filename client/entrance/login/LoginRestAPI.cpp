@@ -4,7 +4,7 @@
 #include "client/entrance/login/Utils.h"
 #include "client/framework/App.h"
 #include "engine/base/JsonData.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 
 namespace Telvo::Zuzi::QEL::Login {
 
@@ -15,12 +15,14 @@ using Failed = std::function<void(const std::string& failure)>;
 
 engine::TaskHandle s_signIn;
 
-engine::Task<> Exchange(std::shared_ptr<ILoginService> service, bool anonymous, Done onSuccess,
-                        Failed onFail) {
-    /// Seconds for two answers, one after the other; the server may accept a call and never answer it.
+engine::Task<> RequestToken(std::shared_ptr<ILoginService> service, bool anonymous, Done onSuccess,
+                            Failed onFail) {
+    /// Timeout for LoginTelvoTessera(), in seconds. It's long enough for the two requests that
+    /// LoginTelvoTessera() sends, one after the other. Without a timeout, the user would wait forever if the
+    /// server accepts a request but never responds.
     constexpr double AnswerLimit = 16;
     using Account = std::pair<std::string, std::string>;
-    const engine::Answer<std::optional<Account>, int64_t, std::string> answer;
+    const engine::AwaitableCallback<std::optional<Account>, int64_t, std::string> answer;
     RestApi::Protocol::RestApiManager::LoginTelvoTessera(
         LoginRestAPI::LoginRestAPICookie(),
         [answer](const std::string& accountId, const std::string& token) {
@@ -28,8 +30,8 @@ engine::Task<> Exchange(std::shared_ptr<ILoginService> service, bool anonymous, 
         },
         [answer](int64_t status, int32_t, const std::string& message) { answer({}, status, message); },
         anonymous);
-    const auto got = co_await answer.Within(AnswerLimit);
-    const auto [account, status, message] = got.value_or(std::tuple(std::nullopt, 0, "No answer in time"));
+    const auto got = co_await answer.WithTimeout(AnswerLimit);
+    const auto [account, status, message] = got.value_or(std::tuple(std::nullopt, 0, "No response in time"));
     if (account) {
         std::tie(service->VerifyResult().vr_account_id, service->VerifyResult().vr_token) = *account;
         if (onSuccess) onSuccess();
@@ -45,14 +47,14 @@ void LoginRestAPI::Login(bool anonymous, Done onSuccess, Failed onFail) {
     const std::shared_ptr<ILoginService> service = Utils::Service();
     if (!service) {
         if (onFail)
-            onFail(LoginFailedFormat(0, RestApi::Protocol::RequestFailed, "Nobody signs in here", ""));
+            onFail(LoginFailedFormat(0, RestApi::Protocol::RequestFailed, "There is no login service", ""));
         return;
     }
     Stop();
     service->VerifyResult().vr_account_id.clear();
     service->VerifyResult().vr_token.clear();
     s_signIn = APPFramework::Utility::App::Instance()->StartTask(
-        Exchange(service, anonymous, std::move(onSuccess), std::move(onFail)));
+        RequestToken(service, anonymous, std::move(onSuccess), std::move(onFail)));
 }
 
 void LoginRestAPI::Stop() { s_signIn.Stop(); }

@@ -6,20 +6,22 @@
 
 namespace Telvo::Zuzi::QEL::Login {
 
-/// Trades the account service's cookie for the account id and token that the worlds want to see.
+/// Exchanges the account service's cookie for the account id and token that the worlds require.
 class LoginRestAPI {
 public:
-    /// With `anonymous` it signs in this device instead of an account. Id and token stand in the service's
-    /// VerifyResult() afterwards. Either callback may be left out; one of them is called once, unless the next
-    /// Login() or Stop() comes first.
+    /// Requests the account id and the token, and stores them in the login service's VerifyResult(). If
+    /// `anonymous` is true, signs in this device as a visitor instead of the account. Afterwards calls one of
+    /// the callbacks, which may be null. Calls neither if Login() or Stop() is called before the response
+    /// arrives.
     static void Login(bool anonymous, std::function<void()> onSuccess,
                       std::function<void(const std::string& failure)> onFail);
-    /// Whoever signs out isn't signed in by a late answer.
+    /// Cancels Login(). Call this when the user signs out. Otherwise, a late response could sign the user in
+    /// again.
     static void Stop();
 
-    /// The cookie as it is sent. A secret.
+    /// Returns the account service's cookie as it's sent to the server: "name=value". It's a secret.
     static std::string LoginRestAPICookie();
-    /// What `onFail` gets: JSON.
+    /// Returns the error as JSON text, in the form that Login() passes to `onFail`.
     static std::string LoginFailedFormat(int64_t status_code, int32_t error_code, const std::string& message,
                                          const std::string& error_tips);
 };

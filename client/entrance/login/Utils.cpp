@@ -6,12 +6,12 @@
 #include "client/ui/UIManager.h"
 #include "engine/assets/Resources.h"
 #include "engine/base/Log.h"
-#include "engine/scene/Tree.h"
+#include "engine/scene/SceneTree.h"
 
 namespace Telvo::Zuzi::QEL::Login {
 
 std::shared_ptr<ILoginService> Utils::Service() {
-    // The registry keeps it.
+    // Use a weak pointer, to leave the service's lifetime to the ServiceManager.
     static std::weak_ptr<ILoginService> cached;
     std::shared_ptr<ILoginService> service = cached.lock();
     if (!service && APPFramework::ServiceManager::TryGet(service)) cached = service;
@@ -24,7 +24,7 @@ engine::TweenHandle Utils::Fade(engine::ui::CanvasGroup& group, float alpha, dou
         group.SetAlpha(from + (alpha - from) * done);
     };
     engine::Sequence fade(&group);
-    fade.Append(engine::Tween::Over(seconds, step));
+    fade.Append(engine::Tween::Animate(seconds, step));
     if (onComplete) fade.OnComplete(std::move(onComplete));
     return engine::Tweens::Get().Start(std::move(fade));
 }

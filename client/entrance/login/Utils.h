@@ -11,20 +11,20 @@
 
 namespace Telvo::Zuzi::QEL::Login {
 
-/// What providers and login windows have in common.
+/// Functions that login services and login windows share.
 class Utils {
 public:
-    /// None while nobody provides it.
+    /// Returns the login service; null if none is registered.
     static std::shared_ptr<ILoginService> Service();
 
-    /// From the opacity that the group has.
+    /// Fades the group from its current opacity to `alpha`.
     static engine::TweenHandle Fade(engine::ui::CanvasGroup& group, float alpha, double seconds,
                                     std::function<void()> onComplete = nullptr);
 
-    /// A login window by its name, "UI/LoginWindow"; none, with a log line, when it isn't there. It belongs
-    /// to whoever asked.
+    /// Creates a login window from a template, for example "UI/LoginWindow". The caller owns the window. If
+    /// there is no such template, logs an error and returns null.
     static engine::SceneObject* MakeWindow(const std::string& name);
-    /// Closes it where it was opened, and ends it. None is no mistake.
+    /// Closes a window that is open in VaskUI or UIManager, and destroys it. Does nothing if it's null.
     static void CloseWindow(engine::SceneObject* window);
 };
 

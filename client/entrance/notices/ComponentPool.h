@@ -7,8 +7,8 @@
 
 namespace Telvo::Zuzi::QEL::Notice {
 
-/// Copies of a template that are used again and again. Released ones wait hidden below an object of the
-/// pool's, which goes with it.
+/// Creates copies of a template object, and reuses those that are no longer needed. Unused copies are kept
+/// below a hidden object, which is destroyed with the pool.
 template <typename T>
 class ComponentPool {
 public:
@@ -22,7 +22,8 @@ public:
         if (poolTrans) poolTrans->Destroy();
     }
 
-    /// As the last child of the pool's parent.
+    /// Shows a copy as the last child of the pool's parent object, and returns it. Creates a new copy only if
+    /// there is no unused one.
     T& Spawn(bool needResetScale) {
         engine::Ref<T> view;
         while (!view && !disableList.empty()) {
@@ -46,7 +47,8 @@ public:
         view.Owner().SetParent(poolTrans.Get());
     }
     void ReleaseAll() {
-        // In the order in which they were shown, so that each gets a text of its kind again.
+        // Release the copies in reverse order. Spawn() then returns them in the same order as last time. If
+        // the same texts are shown again, each copy already has its text.
         while (!enableList.empty()) {
             if (enableList.back())
                 Release(*enableList.back());
@@ -54,7 +56,7 @@ public:
                 enableList.pop_back();
         }
     }
-    const std::vector<engine::Ref<T>>& InUse() const { return enableList; }
+    const std::vector<engine::Ref<T>>& ActiveComponents() const { return enableList; }
 
 private:
     engine::Ref<T> objSelf;

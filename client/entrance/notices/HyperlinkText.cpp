@@ -11,23 +11,25 @@ namespace Telvo::Zuzi::QEL::Notice {
 
 namespace {
 
-/// Stands at both ends of each link while their places are looked for. No shown text has this character.
-constexpr char32_t Edge = U'\uFDD0';
-constexpr const char* EdgeText = "\uFDD0";
+/// A character that marks both ends of each link, so that Links() can find them. It never occurs in displayed
+/// texts.
+constexpr char32_t LinkMark = U'\uFDD0';
+constexpr const char* LinkMarkText = "\uFDD0";
 
-/// What follows the page's address, with its "#": only the browser needs it.
-std::string PlaceIn(const std::string& address) {
+/// Returns the part of an address from the "#" on; an empty text if there is no "#". engine::Url drops this
+/// part, but the browser needs it.
+std::string Fragment(const std::string& address) {
     const size_t mark = address.find('#');
     return mark == address.npos ? "" : address.substr(mark);
 }
 
 }  // namespace
 
-std::string HyperlinkText::Replace(std::vector<HyperlinkInfo>* links) const {
+std::string HyperlinkText::ToMarkup(std::vector<HyperlinkInfo>* links) const {
     constexpr std::string_view Begin = "<a href=", End = "</a>";
-    const std::string text = engine::ReplaceAll(Text(), EdgeText, "");
+    const std::string text = engine::ReplaceAll(Text(), LinkMarkText, "");
     std::string shown;
-    const char* edge = links ? EdgeText : "";
+    const char* edge = links ? LinkMarkText : "";
     size_t done = 0, bracket = 0;
     for (size_t at = text.find(Begin); at != text.npos; at = text.find(Begin, at + 1)) {
         const size_t address = at + Begin.size();
@@ -48,11 +50,11 @@ std::string HyperlinkText::Replace(std::vector<HyperlinkInfo>* links) const {
 
 std::vector<HyperlinkText::HyperlinkInfo> HyperlinkText::Links() const {
     std::vector<HyperlinkInfo> links;
-    const std::u32string marked = engine::ui::ReadMarkup(Replace(&links)).text;
+    const std::u32string marked = engine::ui::ReadMarkup(ToMarkup(&links)).text;
     int place = 0;
     size_t edges = 0;
     for (const char32_t character : marked) {
-        if (character != Edge) {
+        if (character != LinkMark) {
             ++place;
         } else if (edges < 2 * links.size()) {
             HyperlinkInfo& link = links[edges / 2];
@@ -67,13 +69,13 @@ void HyperlinkText::OnPointerClick(engine::ui::PointerData& data) {
     if (!place) return;
     for (const HyperlinkInfo& link : Links()) {
         for (const engine::Rectangle& box :
-             ShownLayout().Boxes(link.startIndex, link.endIndex - link.startIndex)) {
+             ShownLayout().RangeRectangles(link.startIndex, link.endIndex - link.startIndex)) {
             if (!box.Contains(*place)) continue;
             engine::LogInfo("超链接信息：{0}", link.name);
             onHrefClick.Raise(link.name);
             const auto address = engine::Url::Parse(link.name);
             if (address && (address->scheme == "http" || address->scheme == "https"))
-                engine::Device::Get().openUrl(address->Text() + PlaceIn(link.name));
+                engine::Device::Get().openUrl(address->Text() + Fragment(link.name));
             return;
         }
     }

@@ -7,20 +7,21 @@
 
 namespace Telvo::Zuzi::QEL::Notice {
 
-/// A label that also knows <a href=ADDRESS>...</a>: shows it in the colour of links, and opens it in the
-/// system's browser when it's tapped. Only web addresses open.
+/// A label with links, which are written as <a href=ADDRESS>...</a>. Links are coloured. When the user taps a
+/// link with a web address, it opens in the system's browser.
 class HyperlinkText : public engine::ui::Label, public engine::ui::ClickHandler {
 public:
     struct HyperlinkInfo {
-        /// Characters of the shown text.
+        /// `startIndex`: index of the link's first character in the displayed text. `endIndex`: index of the
+        /// first character behind the link.
         int startIndex = 0, endIndex = 0;
-        /// The address.
+        /// The link's address.
         std::string name;
     };
 
-    /// Of the present text.
+    /// Returns the links in the current text.
     std::vector<HyperlinkInfo> Links() const;
-    /// What was tapped, before it opens.
+    /// Raised with the address when the user taps a link, before the address opens.
     engine::Event<const std::string&> onHrefClick;
 
     void OnPointerClick(engine::ui::PointerData& data) override;
@@ -28,11 +29,12 @@ public:
     BOOST_DESCRIBE_CLASS(HyperlinkText, (engine::ui::Label), (), (), ())
 
 protected:
-    std::string ShownText() const override { return Replace(nullptr); }
+    std::string ShownText() const override { return ToMarkup(nullptr); }
 
 private:
-    /// Also tells where the links are, when somebody wants to know.
-    std::string Replace(std::vector<HyperlinkInfo>* links) const;
+    /// Returns the text, with each link as coloured text. If `links` isn't null, adds the links to it, and
+    /// marks both ends of each link in the returned text.
+    std::string ToMarkup(std::vector<HyperlinkInfo>* links) const;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Notice

@@ -72,7 +72,8 @@ void NoticeDetailData::ParseTag(const std::string& tag, const JsonData& node) {
         AddImage(node);
     } else if (tag == "a") {
         const std::string address = Attribute(node, "href"), text = ParseRichText(node.GetValue("child"));
-        // Markup knows no other addresses; the words stay.
+        // Show the link as plain text if its address contains spaces or ">", because the label's markup
+        // doesn't support that.
         const bool leads = !address.empty() && address.find_first_of(" \t\n>") == std::string::npos;
         AddText(leads ? "<a href=" + address + ">" + text + "</a>" : text, true);
     } else {
@@ -85,7 +86,7 @@ void NoticeDetailData::AddText(const std::string& text, bool isNew) {
         datas.back().detail += text;
         return;
     }
-    // A paragraph that opens an entry of a list is that entry.
+    // The first paragraph in a list entry belongs to the entry, so don't start a new element for it.
     if (isNew && curParseTag == "li" && text.empty() && leafTextCnt <= 0) return;
     datas.push_back({Type::Content, text});
 }
@@ -102,7 +103,7 @@ void NoticeDetailData::AddTitle(Type type, const std::string& text) {
         datas.push_back({type, text});
 }
 
-// --- Within a text
+// --- Inline elements
 
 std::string NoticeDetailData::ParseRichText(const JsonData* value) {
     if (!value) return "";
@@ -129,7 +130,7 @@ std::string NoticeDetailData::ParseSpan(const JsonData& node, const std::string&
     const JsonData* attributes = node.GetValue("attr");
     const JsonData* style = attributes ? attributes->GetValue("style") : nullptr;
     if (!style) return text;
-    // The style is split at blanks: "color:", "rgb(255,", "102,", "0);"
+    // The style comes as an array of words: "color:", "rgb(255,", "102,", "0);"
     const std::vector<JsonData>& words = style->Elements();
     for (size_t i = 0; i < words.size(); ++i) {
         if (!words[i].ToString().starts_with("color:")) continue;

@@ -10,25 +10,26 @@ namespace Telvo::Zuzi::QEL::Notice {
 
 BOOST_DEFINE_ENUM_CLASS(NoticeDetailItemType, FirstTitle, SecondTitle, Line, Content, Image)
 
-/// One thing of an announcement, from top to bottom.
+/// An element of an announcement, such as a title or a picture.
 struct NoticeDatailDataItem {
     NoticeDetailItemType type{};
-    /// Markup, or a picture's address; empty for a rule.
+    /// The text with its markup, or the picture's address. Empty if the element is a separator line.
     std::string detail;
-    /// Begins an entry of a list.
+    /// Whether the element starts a list entry.
     bool haveLi = false;
 
     bool operator==(const NoticeDatailDataItem&) const = default;
 };
 
-/// An announcement's content: the tree of an HTML fragment, as a list of what to show.
+/// The content of an announcement, as a list of elements from top to bottom. The source is HTML that has been
+/// converted to a JSON tree:
 ///
 ///     {"child":[{"tag":"h1","child":[{"node":"text","text":"Notice"}]},{"tag":"img","attr":{"src":"..."}}]}
 ///
-/// Whatever can't be read is logged and left out.
+/// Elements that can't be read are logged and left out.
 class NoticeDetailData {
 public:
-    /// Throws a JsonError for a text that isn't JSON.
+    /// Throws a JsonError if `json` isn't valid JSON.
     explicit NoticeDetailData(const std::string& json);
 
     std::vector<NoticeDatailDataItem> datas;
@@ -43,14 +44,16 @@ private:
     void AddImage(const JsonData& node);
     void AddTitle(NoticeDetailItemType type, const std::string& text);
 
-    /// Pictures in it are listed before the text that they stand in.
+    /// Returns the text of a node, or of all nodes in an array, with markup. If there are pictures between
+    /// the texts, adds them to `datas`, so they appear before the text.
     std::string ParseRichText(const JsonData* value);
     std::string ParseInline(const JsonData& node);
     std::string ParseSpan(const JsonData& node, const std::string& text);
 
-    /// "li" or "hr" while such an element's children are read.
+    /// Tag of the list entry ("li") or separator line ("hr") whose children are being read; empty outside of
+    /// these.
     std::string curParseTag;
-    /// Texts so far in an entry of a list; -1 outside of one.
+    /// Number of texts so far in the current list entry; -1 outside of list entries.
     int leafTextCnt = -1;
 };
 

@@ -18,10 +18,13 @@ using Type = NoticeDetailItemType;
 
 namespace {
 
-/// More than an announcement has to say. All of it is laid out within one frame.
-constexpr size_t MostParts = 1000, MostText = 200'000;
-/// Each takes megabytes as long as the announcement is open.
-constexpr int MostPictures = 20;
+/// Limits for an announcement: number of elements, and total length of the texts in bytes. Without limits, a
+/// huge announcement could freeze the client, because all of it is laid out within one frame. Real ones are
+/// much shorter.
+constexpr size_t MaxElements = 1000, MaxTextBytes = 200'000;
+/// Maximum number of pictures in an announcement. Each picture takes megabytes of memory while the
+/// announcement is open.
+constexpr int MaxPictures = 20;
 
 constexpr const char* NoBreakSpace = "\u00A0";
 
@@ -56,14 +59,14 @@ void NoticeDetailItem::OnEnabled() {
 
 void NoticeDetailItem::OnDisabled() {
     if (!isInit) return;
-    for (const auto& image : imagePool->InUse()) {
+    for (const auto& image : imagePool->ActiveComponents()) {
         if (image) image->SetPicture(nullptr);
     }
     for (const auto& [url, picture] : std::exchange(imgCashDict, {})) LocalCacheTools::ReleaseTexture(url);
 }
 
 void NoticeDetailItem::ReleaseAll() {
-    ++m_showing;
+    ++m_showCount;
     for (Texts* pool : {linePool.get(), firstTitlePool.get(), secondTitlePool.get()}) pool->ReleaseAll();
     contentPool->ReleaseAll();
     imagePool->ReleaseAll();
@@ -75,9 +78,11 @@ void NoticeDetailItem::Refresh(const NoticeDetailData& data) {
     int pictures = 0;
     for (const NoticeDatailDataItem& item : data.datas) {
         bytes += item.detail.size();
-        if (++parts > MostParts || bytes > MostText) return engine::LogWarning("An announcement is cut");
-        if (item.type == Type::Image && ++pictures > MostPictures) {
-            if (pictures == MostPictures + 1) engine::LogWarning("An announcement has too many pictures");
+        if (++parts > MaxElements || bytes > MaxTextBytes)
+            return engine::LogWarning("An announcement is too long, so its end isn't shown");
+        if (item.type == Type::Image && ++pictures > MaxPictures) {
+            if (pictures == MaxPictures + 1)
+                engine::LogWarning("An announcement has too many images, so only the first ones are shown");
             continue;
         }
         const std::string detail = engine::ReplaceAll(item.detail, "&nbsp;", NoBreakSpace);
@@ -115,17 +120,17 @@ void NoticeDetailItem::ShowImage(const std::string& url) {
     ShowLoading(image.Owner(), true);
     if (const auto known = imgCashDict.find(url); known != imgCashDict.end() && known->second)
         return Show(image, known->second);
-    // Whatever else it is, it would be read from this device.
+    // Load only web addresses. Any other address would be read as a file on this device.
     const auto address = engine::Url::Parse(url);
     if (!address || (address->scheme != "http" && address->scheme != "https")) {
-        engine::LogError("No picture's address: {0}", url);
+        engine::LogError("Invalid address of an image in an announcement: {0}", url);
         return;
     }
-    const auto loaded = [this, url, view = engine::Ref(&image), showing = m_showing](int32_t code,
-                                                                                     const Picture& picture) {
+    const auto loaded = [this, url, view = engine::Ref(&image), showing = m_showCount](
+                            int32_t code, const Picture& picture) {
         if (code != LocalCacheTools::Success || !picture) return;
         imgCashDict[url] = picture;
-        if (view && showing == m_showing && view->Owner().ActiveInHierarchy()) Show(*view, picture);
+        if (view && showing == m_showCount && view->Owner().ActiveInHierarchy()) Show(*view, picture);
     };
     constexpr MetaCore::PictureLimits Limits{4096, 1280, std::chrono::seconds(30)};
     LocalCacheTools::LoadTexture2D(url, {this, loaded}, Limits);
@@ -136,12 +141,12 @@ void NoticeDetailItem::Show(RawImage& image, const Picture& picture) {
     image.SetPicture(picture);
     image.SetColour(engine::Colour::White());
     ShowLoading(image.Owner(), false);
-    // As wide as the text, and as high as the picture then is.
+    // Make the picture as wide as the text, and keep its aspect ratio.
     const float ratio = static_cast<float>(picture->Height()) / static_cast<float>(picture->Width());
     const auto column = image.Owner().GetComponentAbove<engine::ui::LayoutGroup>();
     const auto room = image.GetComponent<engine::ui::LayoutElement>();
     if (!column || !room) return;
-    // A new view has no width yet.
+    // Calculate the picture's width from the layout group that contains it: a new image has no width yet.
     const float width = column->Rectangle().Size().x - column->padding.left - column->padding.right;
     room->SetPreferredHeight(width * ratio);
 }

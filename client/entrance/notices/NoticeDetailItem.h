@@ -11,8 +11,9 @@
 
 namespace Telvo::Zuzi::QEL::Notice {
 
-/// Shows one announcement, one thing below the other. Its template names a picture, a text, a rule, both
-/// kinds of titles and what they hang in.
+/// Shows the elements of an announcement one below the other. Its template contains one object for each kind
+/// of element: picture, text, line, and two kinds of titles. Each element is shown by a copy of such an
+/// object. The template also contains the parent of the copies.
 class NoticeDetailItem : public MetaCore::BaseXRBehaviour {
 public:
     void Refresh(const NoticeDetailData& data);
@@ -41,8 +42,9 @@ private:
     std::unique_ptr<ComponentPool<HyperlinkText>> contentPool;
     std::unique_ptr<ComponentPool<RawImage>> imagePool;
     std::map<std::string, Picture> imgCashDict;
-    /// Counts the announcements: those before it use the same views.
-    int m_showing = 0;
+    /// Increases whenever the shown elements are removed. If it has increased when a picture has loaded, the
+    /// picture isn't shown: its view may already belong to the next announcement.
+    int m_showCount = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Notice

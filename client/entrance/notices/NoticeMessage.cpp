@@ -15,7 +15,8 @@ std::string NoticeMessage::GetAppVersion() {
     std::vector<std::string> parts =
         engine::Split(APPFramework::Native::DeviceInterface::Instance()->GetAppVersion(), ".");
     if (parts.size() > 3) parts.resize(3);
-    // The text is a label, a colon and the version; without a colon all of it counts.
+    // Return the part behind the colon: the localised text consists of a label, a colon and the version. If
+    // there is no colon, return all of it.
     const std::string text = MetaCore::Utils::GetText("WaitPanelVersion", engine::Join(parts, "."));
     const std::vector<std::string> pieces = engine::Split(text, ":");
     return pieces.size() > 1 ? pieces[1] : text;
@@ -31,7 +32,7 @@ void NoticeMessage::GetNotice(HttpCallBack onSuccess, HttpCallBack onError) {
         onSuccess(text);
     };
     const auto failed = [onError](int64_t, const std::string& error) { onError(error); };
-    /// Until then the window is empty.
+    /// Timeout in seconds. The window for announcements stays empty until the request ends.
     constexpr int Seconds = 30;
     APPFramework::Utility::App::Instance()->StartTask(RestApi::Protocol::RestApiManager::_http(
         NOTICECONFIG(), "POST", body.Write(), {}, answered, failed, Seconds, true));

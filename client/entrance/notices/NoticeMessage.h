@@ -5,7 +5,7 @@
 
 namespace Telvo::Zuzi::QEL::Notice {
 
-/// Asks the back end for the announcements that concern this device and this version of the client.
+/// Requests the announcements for this device and for this version of the client from the back end.
 class NoticeMessage {
 public:
     using HttpCallBack = std::function<void(const std::string& text)>;
@@ -15,7 +15,7 @@ public:
 
     static std::string NOTICECONFIG();
     static void GetNotice(HttpCallBack onSuccess, HttpCallBack onError);
-    /// As announcements are meant for it.
+    /// Returns the client's version in the form that announcements use, for example "2.5.1".
     static std::string GetAppVersion();
 };
 

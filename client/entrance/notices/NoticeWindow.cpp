@@ -16,16 +16,16 @@ using engine::ui::TextGraphic;
 using MetaCore::Utils;
 
 namespace {
-/// Nobody reads more, and each has a title to build.
-constexpr size_t MostNotices = 100;
-/// Bytes of a title; what is longer doesn't fit into the list anyway.
-constexpr size_t MostTitle = 200;
+/// Maximum number of announcements. Nobody reads more, and each title takes time to create.
+constexpr size_t MaxNotices = 100;
+/// Maximum length of a title in bytes. Longer titles don't fit into the list anyway.
+constexpr size_t MaxTitleBytes = 200;
 
 std::string TitleOf(const JsonData& notice) {
     std::string title = notice.GetValue("title", "");
-    if (title.size() <= MostTitle) return title;
-    size_t end = MostTitle;
-    // Between two characters.
+    if (title.size() <= MaxTitleBytes) return title;
+    size_t end = MaxTitleBytes;
+    // Don't cut through a character that has several bytes.
     while (end > 0 && (title[end] & 0xC0) == 0x80) --end;
     return title.substr(0, end) + "…";
 }
@@ -40,16 +40,16 @@ void NoticeWindow::Init() {
     leftTitleObjPool = std::make_unique<Titles>(*part(1).GetComponent<engine::RectangleTransform>(), parent);
     part(3).GetComponent<engine::ui::Button>()->onClick += {this, &NoticeWindow::Close};
     rightContent = part(4).GetComponent<engine::RectangleTransform>().Get();
-    if (const auto sign = Utils::Get(5, this)) m_nothing = sign->GetComponent<TextGraphic>()->Text();
+    if (const auto sign = Utils::Get(5, this)) m_emptyText = sign->GetComponent<TextGraphic>()->Text();
     isInit = true;
 }
 
 void NoticeWindow::OnEnabled() {
     Init();
     leftTitleObjPool->ReleaseAll();
-    const auto current = [self = engine::Ref(this), showing = ++m_showing](auto&& use) {
+    const auto current = [self = engine::Ref(this), showing = ++m_showCount](auto&& use) {
         return [self, showing, use](const std::string& text) {
-            if (self && self->m_showing == showing) use(*self, text);
+            if (self && self->m_showCount == showing) use(*self, text);
         };
     };
     NoticeMessage::GetNotice(
@@ -59,12 +59,12 @@ void NoticeWindow::OnEnabled() {
 
 void NoticeWindow::OnDisabled() {
     if (!isInit) return;
-    ++m_showing;
-    TellInstead("");
-    Forget();
+    ++m_showCount;
+    ShowMessage("");
+    ClearNotices();
 }
 
-void NoticeWindow::Forget() {
+void NoticeWindow::ClearNotices() {
     leftTitleObjPool->ReleaseAll();
     datas.clear();
 }
@@ -72,18 +72,19 @@ void NoticeWindow::Forget() {
 int64_t NoticeWindow::GetCurrentTimestamp() { return engine::Application::Get().clock.UtcMilliseconds(); }
 
 void NoticeWindow::OnSuccess(const std::string& text) {
-    Forget();
+    ClearNotices();
     LoggerUtils::Log("公告信息拉取成功  " + text);
     JsonData answer;
-    engine::Guarded("Announcements", [&] { answer = JsonData::Parse(text); });
+    engine::CatchAndLog("Announcements", [&] { answer = JsonData::Parse(text); });
     const JsonData* notices = answer.GetValue("data");
     if (notices) {
         for (const JsonData& notice : notices->Elements()) {
-            if (datas.size() < MostNotices) engine::Guarded("An announcement", [&] { Add(notice); });
+            if (datas.size() < MaxNotices)
+                engine::CatchAndLog("Ignoring an invalid announcement", [&] { Add(notice); });
         }
     }
-    const auto& titles = leftTitleObjPool->InUse();
-    TellInstead(titles.empty() ? m_nothing : "");
+    const auto& titles = leftTitleObjPool->ActiveComponents();
+    ShowMessage(titles.empty() ? m_emptyText : "");
     if (titles.empty()) return;
     Toggle& first = *titles.front()->Owner().GetComponentBelow<Toggle>();
     SwitchNotice(true, 0, first);
@@ -92,10 +93,10 @@ void NoticeWindow::OnSuccess(const std::string& text) {
 
 void NoticeWindow::OnError(const std::string& text) {
     LoggerUtils::LogError("公告信息拉取失败  " + text);
-    TellInstead(MetaCore::Lang::Instance().FormatString("network_exception"));
+    ShowMessage(MetaCore::Lang::Instance().FormatString("network_exception"));
 }
 
-void NoticeWindow::TellInstead(const std::string& text) {
+void NoticeWindow::ShowMessage(const std::string& text) {
     const auto sign = Utils::Get(5, this);
     if (!sign) return;
     sign->GetComponent<TextGraphic>()->SetText(text);
@@ -135,8 +136,8 @@ void NoticeWindow::SwitchNotice(bool selected, size_t i, Toggle& toggle) {
     }
     if (!selected || !toggle.Owner().ActiveInHierarchy()) return;
     detailItem->Refresh(datas.at(i));
-    const engine::Vector3 place = rightContent->LocalPosition();
-    rightContent->SetLocalPosition({place.x, 0, 0});
+    const engine::Vector3 position = rightContent->LocalPosition();
+    rightContent->SetLocalPosition({position.x, 0, 0});
 }
 
 void NoticeWindow::Close() {

@@ -5,17 +5,17 @@
 
 namespace Telvo::Zuzi::QEL::Notice {
 
-/// The announcements of the day: their titles, and the one that is chosen. Asks for them each time it's
-/// shown. Says so when there are none.
+/// Shows the titles of all current announcements, and the content of the selected one. Requests the
+/// announcements from the back end each time the window is shown. If there are none, shows a message.
 class NoticeWindow : public MetaCore::BaseXRBehaviour {
 public:
-    /// After the close button has closed it.
+    /// Called after Close() has closed the window, also when the user has pressed the close button.
     std::function<void()> onCloseEvent;
 
-    /// The present moment lies in its time.
+    /// Returns whether the current time is between the announcement's begin and end.
     static bool IsCurrent(const engine::JsonData& notice);
     void Close();
-    /// Milliseconds since 1970.
+    /// Returns the current time in milliseconds since 1970.
     static int64_t GetCurrentTimestamp();
 
     void OnCreated() override { Init(); }
@@ -29,10 +29,10 @@ private:
     using Titles = ComponentPool<engine::RectangleTransform>;
 
     void Init();
-    void Forget();
+    void ClearNotices();
     void OnSuccess(const std::string& text);
-    /// In place of announcements; nothing for the empty text.
-    void TellInstead(const std::string& text);
+    /// Shows a message in place of announcements, or hides it if `text` is empty.
+    void ShowMessage(const std::string& text);
     void OnError(const std::string& text);
     void Add(const engine::JsonData& notice);
     void SwitchNotice(bool selected, size_t i, Toggle& toggle);
@@ -43,13 +43,13 @@ private:
     engine::Ref<engine::RectangleTransform> rightContent;
     std::unique_ptr<Titles> leftTitleObjPool;
     std::vector<NoticeDetailData> datas;
-    /// What the window says when there are none.
-    std::string m_nothing;
-    /// Which showing asked last: what an earlier one hears of comes too late.
-    int m_showing = 0;
+    /// The message that is shown if there are no announcements.
+    std::string m_emptyText;
+    /// Changes each time the window is shown or hidden, so that responses to older requests can be ignored.
+    int m_showCount = 0;
 };
 
-/// Stands on the template of a title.
+/// Component on the template for the titles in a NoticeWindow's list.
 class NoticeLeftTitleItem : public MetaCore::BaseXRBehaviour {
 public:
     engine::Ref<engine::ui::Toggle> toggle;
@@ -59,7 +59,7 @@ public:
     BOOST_DESCRIBE_CLASS(NoticeLeftTitleItem, (MetaCore::BaseXRBehaviour), (), (), ())
 };
 
-/// The component types of this folder.
+/// Registers the component types of the window for announcements.
 void RegisterNoticeTypes();
 
 }  // namespace Telvo::Zuzi::QEL::Notice

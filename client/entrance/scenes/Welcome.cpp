@@ -19,12 +19,12 @@ using Telvo::Zuzi::QEL::MetaEntrance::MetaLogic;
 
 namespace {
 
-/// A headset has no screen to lie over.
-void PlaceBehindWindows(engine::ui::Canvas& canvas) {
+/// Places the canvas in the world, because a headset has no screen to draw it on.
+void PlaceInWorld(engine::ui::Canvas& canvas) {
     namespace headset = Telvo::Zuzi::QEL::UI::headset;
-    headset::StandInWorld(canvas);
+    headset::MakeWorldCanvas(canvas);
     if (const auto head = Telvo::Zuzi::QEL::MetaEntrance::MetaEntrance::GetHmdTrans())
-        headset::PlaceBefore(canvas.Transform(), *head, Telvo::Vask::Internal::UI::VaskUI::UI_FAR);
+        headset::PlaceInFrontOf(canvas.Transform(), *head, Telvo::Vask::Internal::UI::VaskUI::UI_FAR);
 }
 
 }  // namespace
@@ -34,10 +34,10 @@ void Welcome::SetLogoActive(bool isActive) {
 }
 
 void Welcome::OnFrame() {
-    const auto windows = Telvo::Vask::Internal::UI::VaskUI::Existing();
+    const auto windows = Telvo::Vask::Internal::UI::VaskUI::ExistingInstance();
     const bool nobodyIsAsked = !windows || windows->WindowCount() == 0;
     if (windows && waiting) waiting->SetActive(nobodyIsAsked);
-    if (nobodyIsAsked && m_wasShown) engine::Application::Get().Hurry();
+    if (nobodyIsAsked && m_wasShown) engine::Application::Get().BoostFrameRate();
 }
 
 engine::Task<> Welcome::Show() {
@@ -48,7 +48,7 @@ engine::Task<> Welcome::Show() {
     if (const auto canvas = engine::Scenes::Get().Find("Canvas")) {
         const auto screen = canvas->GetComponent<engine::ui::Canvas>();
         if (App::IsVR())
-            PlaceBehindWindows(*screen);
+            PlaceInWorld(*screen);
         else
             screen->SetMode(engine::ui::CanvasMode::ScreenOverlay);
     }

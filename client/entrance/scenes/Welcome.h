@@ -6,12 +6,13 @@
 
 namespace WelcomeScene {
 
-/// The scene "Welcome", the first thing that anybody sees. Its place stays behind the windows of the start
-/// until a space takes over.
+/// Runs the scene "Welcome", the first one that users see. It stays open until the first space opens, as a
+/// background for the windows that appear during the start.
 class Welcome : public Telvo::VR::Singleton2<Welcome> {
 public:
     engine::Ref<engine::SceneObject> LogoAnim;
-    /// Turns while nothing is asked of the user.
+    /// The turning symbol that shows that the client is loading. Hidden while a window asks the user
+    /// something.
     engine::Ref<engine::SceneObject> waiting;
 
     void SetLogoActive(bool isActive);

@@ -2,7 +2,7 @@
 
 namespace Telvo::Vask::Internal::UI {
 
-/// This folder's component types.
+/// Registers the component types of the windows that open before the user enters the first space.
 void RegisterEntryWindows();
 
 }  // namespace Telvo::Vask::Internal::UI

@@ -4,7 +4,8 @@
 
 namespace Telvo::Vask::Internal::UI {
 
-/// Stands in the templates of remind windows and adds the real one to their object, where everybody looks for
+/// Templates can contain this component instead of the real CommonRemindWindow (client/ui/remind/). It adds
+/// the real component to the same object, because other code looks for it there, and forwards all calls to
 /// it.
 class CommonRemindWindow : public engine::Component, public Zuzi::QEL::UI::RemindWindowParts {
     using Real = Zuzi::QEL::UI::CommonRemindWindow;

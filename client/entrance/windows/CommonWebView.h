@@ -4,8 +4,8 @@
 
 namespace Telvo::Vask::Internal::UI {
 
-/// Stands in the templates of windows with a web page and adds the real panel to their object, where
-/// everybody looks for it.
+/// Templates can contain this component instead of the real CommonWebView (client/media/web/). It adds the
+/// real component to the same object, because other code looks for it there.
 class CommonWebView : public engine::Component {
 public:
     engine::Ref<engine::WebPage> _webView;

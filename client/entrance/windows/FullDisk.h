@@ -1,12 +1,12 @@
 #pragma once
 
-/// What the user hears of a full disk.
+/// Messages for the user when the disk is full.
 namespace Telvo::Zuzi::QEL::FullDisk {
 
 inline constexpr const char *Title = "空间不足", *StartTitle = "存储空间不足";
 
 inline constexpr const char* NoDownload = "存储空间不足，请释放空间后再下载。";
-/// Megabytes that are free, megabytes to load.
+/// `{0}`: free megabytes on the disk. `{1}`: megabytes that still have to be downloaded.
 inline constexpr const char* NoUpdate =
     "存储空间不足,当前储存空间为:{0}MB,还需要下载{1}MB的资源。请释放内存后继续。";
 inline constexpr const char* NoStart = "存储空间不足，请释放空间后重试。";

@@ -29,9 +29,9 @@ void PrivacyProtection::OnCreated() {
     if (protectedBtn2) showPage(protectedBtn2, &MetaLogic::PRIVACYGREEMENT);
 }
 
-bool PrivacyProtection::ReplaceBrowser() {
+bool PrivacyProtection::ShowPageInWebView() {
     const auto window = engine::Scenes::Get().FindFirst<PrivacyProtection>(true);
-    // Each press may say so, and the page hides this window.
+    // Don't open the page twice: if this window is hidden, the page is already open in front of it.
     if (window && window->Owner().ActiveInHierarchy()) window->OpenWebView();
     return static_cast<bool>(window);
 }

@@ -7,25 +7,28 @@
 
 namespace Telvo::Vask::Internal::UI {
 
-/// Asks a new user to agree to the terms and to the privacy policy. Whoever opened it hears the answer and
-/// closes it.
+/// Asks a new user to agree to the terms of use and the privacy policy. The code that opens the window has to
+/// handle the answer and close the window.
 class PrivacyProtection : public engine::Component {
 public:
     engine::Ref<engine::ui::TextGraphic> content;
     engine::Ref<engine::ui::Button> agreeBtn, disagreeBtn;
-    /// The same as to disagree. May be missing.
+    /// Does the same as `disagreeBtn`. May be null.
     engine::Ref<engine::ui::Button> closeBtn;
-    // They show the terms, and the privacy policy: in the system's browser, or here where there is none. The
-    // second one of those may be missing.
+    // `protocolBtn` opens the terms of use. `protectedBtn` and `protectedBtn2` open the privacy policy;
+    // `protectedBtn2` may be null. The pages open in the system's browser or, if there is none, in a window
+    // of the client.
     engine::Ref<engine::ui::Button> protocolBtn, protectedBtn, protectedBtn2;
     std::string currentOpenUrl, protocolFilename;
 
     engine::Event<>& onAgreeClick() { return agreeBtn->onClick; }
     engine::Event<>& onDisagreeClick() { return disagreeBtn->onClick; }
-    /// Shows what stands at `currentOpenUrl` in a window of its own, which leads back to this one.
+    /// Shows the page at `currentOpenUrl` in another window of the client. When the user closes that window,
+    /// this one appears again.
     void OpenWebView();
-    /// What the system's browser couldn't open. False when nobody is asked to agree.
-    static bool ReplaceBrowser();
+    /// Shows the page at `currentOpenUrl` in a window of the client. Called if the device has no browser.
+    /// Returns false if no PrivacyProtection window exists.
+    static bool ShowPageInWebView();
 
     void OnCreated() override;
 

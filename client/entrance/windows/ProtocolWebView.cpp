@@ -27,7 +27,8 @@ void ProtocolWebView::OnCreated() {
                             }};
     closeBtn->onClick += {this, [this] {
                               Close();
-                              // The action may end this view, and itself with it.
+                              // Call a copy of the callback, because it may destroy this view and `onClose`
+                              // with it.
                               if (const Action close = onClose) close();
                           }};
 }
@@ -40,8 +41,9 @@ void ProtocolWebView::OnStarted() {
 void ProtocolWebView::Load(const std::string& address) {
     if (address.empty()) return;
     m_loading.Stop();
-    // Goes on while another window covers this one.
-    m_loading = APPFramework::Utility::App::Instance()->StartTask(Fetch(this, address));
+    // Start the task on App, which is always active. A task on this component would end when another window
+    // hides this one.
+    m_loading = APPFramework::Utility::App::Instance()->StartTask(FetchAndShow(this, address));
 }
 
 void ProtocolWebView::Close() {
@@ -57,14 +59,15 @@ void ProtocolWebView::OnPageFinished(std::string) {
     APPFramework::Utility::LoggerUtils::Log("webView OnPageFinished", "ProtocolWebView");
 }
 
-engine::Task<> ProtocolWebView::Fetch(engine::Ref<ProtocolWebView> view, std::string address) {
+engine::Task<> ProtocolWebView::FetchAndShow(engine::Ref<ProtocolWebView> view, std::string address) {
     const auto request = engine::HttpRequest::Send({.url = address});
     co_await request;
     if (!view) co_return;
     const engine::HttpAnswer& answer = request->Answer();
-    if (!answer.Succeeded()) engine::LogWarning("The text can't be shown: {0}", answer.error);
+    if (!answer.Succeeded()) engine::LogWarning("Can't load the text of an agreement: {0}", answer.error);
     const bool isPage = answer.headers["Content-Type"].starts_with("text/html");
-    // The page also says why nothing comes; a text that is there stays.
+    // Show web pages in the web view. If the request has failed and no text is visible yet, use the web view
+    // as well: it shows the reason.
     if (isPage || (!answer.Succeeded() && view->textList[0].empty())) co_return view->ShowPage(address);
     if (!answer.Succeeded()) co_return;
     view->Show(answer.body);
@@ -77,7 +80,8 @@ engine::Task<> ProtocolWebView::Fetch(engine::Ref<ProtocolWebView> view, std::st
 void ProtocolWebView::ShowPage(const std::string& address) {
     if (!webView) return;
     webView->Owner().SetActive(true);
-    // A browser doesn't load an address with a "#" again that it shows already.
+    // If the page is already open, reload it: Load() with the same address does nothing if the address
+    // contains a "#".
     if (webView->Address() == address)
         webView->Reload();
     else
@@ -91,7 +95,7 @@ void ProtocolWebView::Show(const std::string& text) {
     textList = {text.substr(0, second), text.substr(second)};
     for (size_t i = 0; i < textList.size(); ++i) {
         if (!textItemList[i]) continue;
-        // An empty one takes away what an earlier text has left.
+        // Set the text even if it's empty, to clear the previous one.
         textItemList[i]->SetText(textList[i]);
         const auto fitter = textItemList[i]->GetComponent<SizeFitter>();
         if (fitter && !textList[i].empty()) fitter->SetEnabled(true);

@@ -11,28 +11,28 @@
 
 namespace Telvo::Vask::Internal::UI {
 
-/// Shows a long text from the web, such as an agreement, to scroll through. Where a page stands and no plain
-/// text, it shows that page.
+/// Shows a long text from the web, such as an agreement, in a scroll view. If the address leads to a web page
+/// instead of plain text, shows the page in a web view.
 class ProtocolWebView : public engine::Component {
 public:
     using Action = std::function<void()>;
 
     engine::Ref<engine::RectangleTransform> webviewRect;
     engine::Ref<engine::ui::Button> closeBtn, refreshBtn;
-    /// A text of many pages takes two labels: the second one begins with the chapter "5.1.".
+    /// The two labels that show the text, one below the other. `txtEnd` gets the part from chapter "5.1." on.
     engine::Ref<engine::ui::TextGraphic> txtHead, txtEnd;
-    /// What scrolls.
     engine::Ref<engine::ui::SizeFitter> scrollContent;
-    /// For what is no plain text; lies over the labels. May be missing.
+    /// Shows web pages, on top of the labels. May be null.
     engine::Ref<engine::WebPage> webView;
     std::string url;
     Action onRefresh, onClose;
 
-    /// Before its start, which loads the text.
+    /// Sets the address and the callbacks of the buttons. Call this before OnStarted(), which loads the text.
     void Init(std::string address, Action refresh, Action close);
-    /// Instead of what is still on its way. What is shown stays until the text is there.
+    /// Loads the text at `address`. Cancels the load that is still running, if any. The old text stays
+    /// visible until the new one has loaded.
     void Load(const std::string& address);
-    /// Ends what loads, and lets go of the page.
+    /// Cancels the running load, and releases the web view.
     void Close();
 
     void OnCreated() override;
@@ -44,7 +44,7 @@ public:
                          (), ())
 
 private:
-    static engine::Task<> Fetch(engine::Ref<ProtocolWebView> view, std::string address);
+    static engine::Task<> FetchAndShow(engine::Ref<ProtocolWebView> view, std::string address);
     void Show(const std::string& text);
     void ShowPage(const std::string& address);
     void OnPageFinished(std::string);

@@ -7,13 +7,13 @@
 
 namespace Telvo::Vask::Internal::UI {
 
-/// A dialog over everything, for those who have no UI of their own yet.
+/// A dialog on top of everything else. It also works before the UI of a space exists.
 ///
 ///     engine::Task<bool> question = Question::Ask("启动失败", reason, "退出应用", "重试");
 ///     const bool again = co_await std::move(question);
 ///
-/// Whoever may have to take it back keeps one, which goes with its owner and replaces what it asked when it
-/// is opened again:
+/// If your code has to close the dialog, keep a Question object. Its destructor closes the dialog, and
+/// another Ask() replaces the dialog:
 ///
 ///     m_question.Ask("错误提示", reason, "", "重试", [this](bool) { Again(); });
 class Question {
@@ -26,14 +26,16 @@ public:
     Question& operator=(const Question&) = delete;
     ~Question() { Close(); }
 
-    /// Answers whether the user confirms; also when somebody else has taken the window away. The question
-    /// goes with the task.
+    /// Opens the dialog and waits for the user's answer. Returns true if the user has confirmed, but also if
+    /// other code has closed the dialog. If the waiting task is stopped, the dialog closes.
     static engine::Task<bool> Ask(std::string title, std::string text, std::string cancel,
                                   std::string confirm);
-    /// Closes before it calls. Without a cancel text one can only confirm.
+    /// Opens the dialog. When the user presses a button, closes the dialog and calls `answer`. If `cancel` is
+    /// empty, there is only the confirm button.
     void Ask(const std::string& title, const std::string& text, const std::string& cancel,
              const std::string& confirm, std::function<void(bool confirmed)> answer);
-    /// For those who see to the buttons themselves. Empty button texts are the usual ones.
+    /// Opens the dialog without handling its buttons: the caller has to do that, and has to close the dialog.
+    /// Buttons with an empty text show the default text.
     Window& Open(const std::string& title, const std::string& text, Type type, const std::string& cancel = "",
                  const std::string& confirm = "");
     void Close();

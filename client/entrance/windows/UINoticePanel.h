@@ -7,7 +7,7 @@
 
 namespace Telvo::Vask::Internal::UI {
 
-/// Tells why the client can't go on. Its button ends it.
+/// Tells the user why the client can't continue. The button quits the client.
 class UINoticePanel : public engine::Component {
 public:
     engine::Ref<engine::ui::TextGraphic> title, content;

@@ -28,19 +28,20 @@ void VaskUI::OnCreated() {
     screen.SetActive(true);
     screen.SurviveSceneLoads();
     screen.GetComponentAbove<engine::ui::CanvasScaler>()->referenceResolution = {2208, 1242};
-    if (App::IsVR()) StandInWorld(screen);
+    if (App::IsVR()) PlaceInWorld(screen);
 
     engine::MessageBus& bus = engine::MessageBus::Get();
     bus.Subscribe(Topics::OpenVaskUI, {this, &VaskUI::OnOpen}, true);
     bus.Subscribe(Topics::CloseVaskUI, {this, &VaskUI::OnClose}, true);
 }
 
-/// Nobody in a headset sees the screen.
-void VaskUI::StandInWorld(engine::SceneObject& screen) {
-    // The other views stand where the head was when they opened, so a step ahead mustn't bring them to the
-    // front.
+/// Places the canvas `screen` in the world. For headsets, whose users don't see the device's screen.
+void VaskUI::PlaceInWorld(engine::SceneObject& screen) {
+    // VaskUI's windows are this many metres nearer to the user than UIManager's windows. UIManager's windows
+    // don't follow every step of the user. Without this distance, they could hide VaskUI's windows after a
+    // step forward.
     constexpr float Nearer = 0.5f;
-    Zuzi::QEL::UI::headset::StandInWorld(*screen.GetComponent<engine::ui::Canvas>());
+    Zuzi::QEL::UI::headset::MakeWorldCanvas(*screen.GetComponent<engine::ui::Canvas>());
     screen.SetParent(&VRTrans->Owner(), false);
     screen.Transform().SetLocalPose({0, 0, -Nearer}, {},
                                     screen.Transform().LocalScale() * ((UI_FAR - Nearer) / UI_FAR));
@@ -62,14 +63,14 @@ void VaskUI::OnClose(const engine::Message& message) {
 void VaskUI::Open(engine::SceneObject* window) { Open(window ? &window->Transform() : nullptr); }
 
 void VaskUI::Open(engine::Transform* window) {
-    if (App::IsVR()) PlaceBeforeHead();
+    if (App::IsVR()) PlaceInFrontOfHead();
     if (!window) return;
     if (m_currentWindow == window) {
-        // Another one may have hidden it without taking its place.
+        // Show the window again if it's hidden, for example by a window that isn't in the stack.
         if (!window->Owner().Active()) Show(*window);
         return;
     }
-    std::erase(m_over, Window(window));
+    std::erase(m_overlays, Window(window));
     if (m_currentWindow) m_currentWindow->Owner().SetActive(false);
     if (std::ranges::find(Windows(), Window(window)) == m_Windows.end()) m_Windows.emplace_back(window);
     m_currentWindow = window;
@@ -78,10 +79,10 @@ void VaskUI::Open(engine::Transform* window) {
 
 void VaskUI::Open(engine::Transform* window, bool isHideShowingUI) {
     if (!window) return;
-    if (App::IsVR()) PlaceBeforeHead();
-    std::erase(m_over, Window(window));
+    if (App::IsVR()) PlaceInFrontOfHead();
+    std::erase(m_overlays, Window(window));
     if (!isHideShowingUI)
-        m_over.emplace_back(window);
+        m_overlays.emplace_back(window);
     else if (m_currentWindow)
         m_currentWindow->Owner().SetActive(false);
     Show(*window);
@@ -92,38 +93,39 @@ void VaskUI::Show(engine::Transform& window) {
     object->SetActive(true);
     object->SetParent(&_root->Owner(), false);
     object->SetSiblingIndex(SIZE_MAX);
-    for (const Window& over : Over()) over->Owner().SetSiblingIndex(SIZE_MAX);
+    for (const Window& over : Overlays()) over->Owner().SetSiblingIndex(SIZE_MAX);
 }
 
 void VaskUI::OnFrame() {
     const auto head = App::IsVR() ? Player::Instance()->hmdTransform() : nullptr;
     if (!head) return;
-    // The nearer they are, the smaller.
+    // PlaceInFrontOfHead() scales the windows by their distance, so the scale says how near they are.
     const float scale = VRTrans->LocalScale().x;
-    const engine::Vector3 goal = Zuzi::QEL::UI::headset::PointBefore(*head, UI_FAR * scale);
-    // The views of a space come along when it's time for them, and would cover what stays behind.
-    const auto views = Zuzi::QEL::UI::UIManager::Existing();
-    const engine::Vector3 place = views ? views->Transform().Position() : engine::Vector3();
-    const bool moved = std::exchange(m_views, place) != place;
-    // Whoever steps up to a window would see but a part of it.
+    const engine::Vector3 goal = Zuzi::QEL::UI::headset::PointInFrontOf(*head, UI_FAR * scale);
+    // If UIManager's windows have moved, move VaskUI's windows as well. Otherwise, they could be hidden.
+    const auto views = Zuzi::QEL::UI::UIManager::ExistingInstance();
+    const engine::Vector3 position = views ? views->Transform().Position() : engine::Vector3();
+    const bool moved = std::exchange(m_viewsPosition, position) != position;
+    // Smallest distance between the user and the windows, as a fraction of the normal distance. If the user
+    // comes nearer, move the windows away again, because only a part of them would be in view.
     constexpr float Nearest = 0.75f;
     const bool near = engine::Distance(VRTrans->Position(), head->Position()) < UI_FAR * scale * Nearest;
-    if (moved || near || engine::Distance(VRTrans->Position(), goal) > DISTANCE * scale) PlaceBeforeHead();
+    if (moved || near || engine::Distance(VRTrans->Position(), goal) > DISTANCE * scale) PlaceInFrontOfHead();
 }
 
-void VaskUI::PlaceBeforeHead() {
+void VaskUI::PlaceInFrontOfHead() {
     const auto head = Player::Instance()->hmdTransform();
     if (!head) return;
-    Zuzi::QEL::UI::headset::PlaceBefore(*VRTrans, *head, UI_FAR);
-    // Whoever has stepped up to a view would have a question about it behind it. So that comes as near, and
-    // looks as large as ever.
+    Zuzi::QEL::UI::headset::PlaceInFrontOf(*VRTrans, *head, UI_FAR);
+    // If UIManager's windows are nearer to the user than UI_FAR, they would hide VaskUI's windows. In that
+    // case, place VaskUI's windows just as near, and scale them down, so that they look as large as before.
     float distance = UI_FAR;
-    if (const auto views = Zuzi::QEL::UI::UIManager::Existing()) {
-        const engine::Vector3 place = views->Transform().Position();
-        if (engine::Distance(place, VRTrans->Position()) < DISTANCE)
-            distance = std::min(distance, Dot(place - head->Position(), VRTrans->Forward()));
+    if (const auto views = Zuzi::QEL::UI::UIManager::ExistingInstance()) {
+        const engine::Vector3 position = views->Transform().Position();
+        if (engine::Distance(position, VRTrans->Position()) < DISTANCE)
+            distance = std::min(distance, Dot(position - head->Position(), VRTrans->Forward()));
     }
-    VRTrans->SetPosition(Zuzi::QEL::UI::headset::PointBefore(*head, distance));
+    VRTrans->SetPosition(Zuzi::QEL::UI::headset::PointInFrontOf(*head, distance));
     VRTrans->SetLocalScale(engine::Vector3::One() * (distance / UI_FAR));
 }
 
@@ -137,7 +139,8 @@ void VaskUI::HideWindow(engine::Transform* window) {
     VR::DebugWrapper::Log("hideWindow......." + window->Owner().Name());
     std::erase(m_Windows, Window(window));
     window->Owner().SetActive(false);
-    // Whoever is in front stays there.
+    // If the hidden window wasn't the current one, the current one stays. Otherwise, show the top window of
+    // the stack.
     if (m_currentWindow)
         Open(m_currentWindow.Get());
     else if (!Windows().empty())
@@ -160,12 +163,12 @@ void VaskUI::CloseAll() {
 size_t VaskUI::WindowCount() { return Windows().size(); }
 
 bool VaskUI::HasNotice() {
-    return std::ranges::any_of(Over(), [](const Window& over) { return over->Owner().Active(); });
+    return std::ranges::any_of(Overlays(), [](const Window& over) { return over->Owner().Active(); });
 }
 
-std::vector<VaskUI::Window>& VaskUI::Over() {
-    std::erase_if(m_over, [this](const Window& over) { return !over || over->Parent() != _root.Get(); });
-    return m_over;
+std::vector<VaskUI::Window>& VaskUI::Overlays() {
+    std::erase_if(m_overlays, [this](const Window& over) { return !over || over->Parent() != _root.Get(); });
+    return m_overlays;
 }
 
 std::vector<VaskUI::Window>& VaskUI::Windows() {

@@ -7,40 +7,45 @@
 
 namespace Telvo::Vask::Internal::UI {
 
-/// The windows of the start: a stack of which only the uppermost is shown. They lie over everything else.
+/// Manages the entry windows, which open before the user enters the first space. They form a stack in front
+/// of everything else. Only the top window of the stack is visible.
 ///
-///     VaskUI::Instance()->Open(question);     // hides what was there
-///     VaskUI::Instance()->Close(question);    // and here it is again
+///     VaskUI::Instance()->Open(question);     // hides the previous window
+///     VaskUI::Instance()->Close(question);    // shows it again
 ///     question->Destroy();
 ///
-/// Whoever made a window owns it. The boot scene has the root; from the first space on, UIManager's views
-/// take over.
+/// Callers own the windows that they open. The boot scene contains this component. From the first space on,
+/// UIManager manages the windows.
 class VaskUI : public VR::Singleton2<VaskUI> {
 public:
-    /// Metres from the head to the windows at most, and from where they should be to where they are before
-    /// they follow.
+    /// `UI_FAR`: the largest distance from the head to the windows, in metres. `DISTANCE`: the windows follow
+    /// the head once they are more than this many metres away from their place in front of it.
     static constexpr float UI_FAR = 3, DISTANCE = 2;
 
-    // --- Settings of the boot scene
+    // --- Fields that the boot scene sets
 
-    /// Stands before the user in a headset.
+    /// Marks the place of the windows in the world, in front of the user. Only used in a headset.
     engine::Ref<engine::Transform> VRTrans;
-    /// Holds the windows: on the screen, or in a headset below VRTrans.
+    /// The parent of the windows: on the screen or, in a headset, below `VRTrans`.
     engine::Ref<engine::Transform> MobileTrans;
 
-    /// On top of the stack. One that is in it already keeps its place there.
+    /// The next two functions show a window and put it on top of the stack of windows. If the window is in
+    /// the stack already, it keeps its place there.
     void Open(engine::Transform* window);
     void Open(engine::SceneObject* window);
-    /// Without a place in the stack. One that hides nothing lies over all that is opened later, too.
+    /// Shows a window without adding it to the stack of windows. If `isHideShowingUI` is true, hides the
+    /// current window. If it's false, the new window stays in front of the stack, even if other windows are
+    /// opened later.
     void Open(engine::Transform* window, bool isHideShowingUI);
-    /// The one below comes back when this one was in front.
+    /// The next two functions hide a window and remove it from the stack of windows. If it was the visible
+    /// window, the next one in the stack appears.
     void HideWindow(engine::Transform* window);
     void Close(engine::SceneObject* window);
-    /// Leaves the stack as it is.
+    /// Hides a window without removing it from the stack of windows.
     void HideWindowOnly(engine::Transform* window);
     void CloseAll();
     size_t WindowCount();
-    /// Something lies over the stack.
+    /// Returns whether a window that was opened with Open(window, false) is visible.
     bool HasNotice();
 
     void OnCreated() override;
@@ -53,21 +58,22 @@ private:
 
     void OnOpen(const engine::Message& message);
     void OnClose(const engine::Message& message);
-    void StandInWorld(engine::SceneObject& screen);
-    /// Wherever that is by now.
-    void PlaceBeforeHead();
+    void PlaceInWorld(engine::SceneObject& screen);
+    /// Moves the windows to their place in front of the user's head.
+    void PlaceInFrontOfHead();
     void Show(engine::Transform& window);
-    /// Forgets those that were destroyed.
+    /// Returns the stack of windows, without those that were destroyed.
     std::vector<Window>& Windows();
-    /// Forgets those that were destroyed or went elsewhere.
-    std::vector<Window>& Over();
+    /// Returns `m_overlays`, without windows that were destroyed or have got another parent.
+    std::vector<Window>& Overlays();
 
     Window _root, m_currentWindow;
     std::vector<Window> m_Windows;
-    /// Those that lie over the stack.
-    std::vector<Window> m_over;
-    /// Where the views of a space were in the last frame.
-    engine::Vector3 m_views;
+    /// Windows that were opened with Open(window, false). They are in front of the stack of windows, but not
+    /// part of it.
+    std::vector<Window> m_overlays;
+    /// Position of UIManager's windows in the last frame.
+    engine::Vector3 m_viewsPosition;
 };
 
 }  // namespace Telvo::Vask::Internal::UI

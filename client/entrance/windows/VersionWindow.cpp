@@ -13,17 +13,17 @@ using Zuzi::QEL::MetaCore::Report;
 
 namespace {
 
-std::string Text(const char* key) { return Zuzi::QEL::MetaCore::Lang::Instance().FormatString(key); }
+std::string Translated(const char* key) { return Zuzi::QEL::MetaCore::Lang::Instance().FormatString(key); }
 
 void SetText(const engine::Ref<Button>& button, const char* key) {
-    button->Owner().GetComponentBelow<TextGraphic>(true)->SetText(Text(key));
+    button->Owner().GetComponentBelow<TextGraphic>(true)->SetText(Translated(key));
 }
 
 }  // namespace
 
 void VersionWindow::OnCreated() {
     engine::LogInfo("Awake Version Window");
-    title->SetText(Text("has_update"));
+    title->SetText(Translated("has_update"));
     SetText(updataBtn, "update_right_now");
     SetText(cancleBtn, "next_time");
     updataBtn->onClick += {this, &VersionWindow::UpdateButtonClick};

@@ -8,7 +8,7 @@ namespace Telvo::Vask::Internal::UI {
 
 BOOST_DEFINE_ENUM_CLASS(UpdateModel, Mandatory, NoneMandatory)
 
-/// Offers a newer application. Where that is a must, the other button ends this one.
+/// Offers an update of the application. If the update is mandatory, the cancel button quits the client.
 class VersionWindow : public engine::Component {
 public:
     engine::Ref<engine::ui::TextGraphic> title, versionTitle;

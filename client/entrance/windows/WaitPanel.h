@@ -7,7 +7,9 @@
 
 namespace Telvo::Vask::Internal::UI {
 
-/// Covers the time between the start and the first space. Its parts belong to whoever fills it.
+/// A panel for the time from the client's start until the first space opens. The client doesn't open it by
+/// itself. This class only has the panel's parts, without any behaviour: the code that opens the panel sets
+/// the texts and handles the buttons.
 class WaitPanel : public VR::Singleton2<WaitPanel> {
 public:
     engine::Ref<engine::ui::Button> continueBtn, noticeBtn, muteBtn, logOutBtn;
@@ -17,7 +19,7 @@ public:
 
     void Delpanel() { Owner().Destroy(); }
 
-    /// From here on it is the one.
+    /// Registers this panel as the singleton's instance.
     void OnCreated() override { Instance(); }
 
     BOOST_DESCRIBE_CLASS(WaitPanel, (VR::Singleton2<WaitPanel>),

@@ -5,12 +5,13 @@
 
 inline namespace OwnSymbols {
 
-/// From which branch the client was built; a small file of the shipped data says it.
+/// Reads and writes a small shipped file with the name of the source branch from which the client was built.
 class BranchNameUtils {
 public:
-    /// Empty when it isn't known.
+    /// Reads the branch's name and passes it to `onFinish`. The name is empty if the file can't be read.
     static void GetBranchName(std::function<void(const std::string&)> onFinish);
-    /// For the build: writes that file.
+    /// Writes a short form of `branchName` to the shipped file: "master" for "master-2.1", for example. The
+    /// client itself never calls this.
     static void SetBranchName(const std::string& branchName);
 };
 

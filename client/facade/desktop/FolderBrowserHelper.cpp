@@ -17,15 +17,16 @@ const std::string FolderBrowserHelper::ALLFILTER = "所有文件(*.*)\0*.*"s;
 
 namespace {
 
-/// Where the user keeps pictures; may be empty.
+/// Returns the user's picture folder, as the program xdg-user-dir reports it. Without this program, returns
+/// the home folder, or an empty text if HOME isn't set.
 std::string PicturesFolder() {
-    if (programs::Exists("xdg-user-dir")) return programs::Ask({"xdg-user-dir", "PICTURES"}).output;
+    if (programs::Exists("xdg-user-dir")) return programs::Run({"xdg-user-dir", "PICTURES"}).output;
     const char* home = std::getenv("HOME");
     return home ? home : "";
 }
 
-/// A filter's name, and its patterns as both dialogs want them. "*.*" means all files, also those without a
-/// dot.
+/// Returns the name and the patterns of a filter. The patterns get a form that both zenity and kdialog
+/// accept. "*.*" becomes "*", so that it also matches files without a dot.
 std::pair<std::string, std::string> ReadFilter(const std::string& filter) {
     const std::vector<std::string> parts = engine::Split(filter, "\0"sv);
     const std::string patterns = parts.size() > 1 ? parts[1] : "*.*";
@@ -34,32 +35,34 @@ std::pair<std::string, std::string> ReadFilter(const std::string& filter) {
 
 using Command = std::vector<std::string>;
 
-/// Whichever is installed.
-const Command& Either(const Command& zenity, const Command& kdialog) {
+/// Returns the command whose program is installed. If both programs are installed, or neither of them,
+/// returns `zenity`.
+const Command& ChooseInstalled(const Command& zenity, const Command& kdialog) {
     return programs::Exists(kdialog.front()) && !programs::Exists(zenity.front()) ? kdialog : zenity;
 }
 
-Command FileDialog(const std::string& fileName, const std::string& filter) {
+Command FileDialogCommand(const std::string& fileName, const std::string& filter) {
     const auto [name, patterns] = ReadFilter(filter);
     const std::string start = (std::filesystem::path(PicturesFolder()) / fileName).string();
     const std::string title = "选择文件";
-    // Cameras write "JPG", which is another ending to zenity.
+    // Also add the patterns in capitals: cameras name their files "IMG.JPG", and zenity's filter is
+    // case-sensitive.
     const std::string both = patterns + " " + engine::ToUpper(patterns);
-    return Either({"zenity", "--file-selection", "--title=" + title, "--filename=" + start,
-                   "--file-filter=" + name + " | " + both},
-                  {"kdialog", "--title", title, "--getopenfilename", start, patterns + "|" + name});
+    return ChooseInstalled({"zenity", "--file-selection", "--title=" + title, "--filename=" + start,
+                            "--file-filter=" + name + " | " + both},
+                           {"kdialog", "--title", title, "--getopenfilename", start, patterns + "|" + name});
 }
 
 using Callback = FolderBrowserHelper::Callback;
 
-engine::Task<> Tell(std::shared_ptr<programs::Question> dialog, Callback ofFile, Callback ofNone) {
+engine::Task<> AwaitChoice(std::shared_ptr<programs::Process> dialog, Callback ofFile, Callback ofNone) {
     do {
         co_await engine::NextFrame();
-    } while (dialog && !dialog->Answered());
-    const programs::Answer answer = dialog ? dialog->Result() : programs::Answer();
-    // Whoever hears of it may open the next one.
+    } while (dialog && !dialog->HasEnded());
+    const programs::ProcessResult result = dialog ? dialog->Result() : programs::ProcessResult();
+    // Release the dialog before the callback runs, so that the callback can open another dialog.
     dialog = nullptr;
-    const std::string path = answer.succeeded ? answer.output : "";
+    const std::string path = result.succeeded ? result.output : "";
     std::error_code error;
     const bool exists = !path.empty() && std::filesystem::is_regular_file(path, error);
     if (const Callback& tell = exists ? ofFile : ofNone) tell(path);
@@ -71,25 +74,27 @@ bool FolderBrowserHelper::HasDialogs() { return programs::Exists("zenity") || pr
 
 void FolderBrowserHelper::SelectFile(Callback fileExistsCallback, Callback fileNotExistsCallback,
                                      const std::string& fileName, const std::string& filter) {
-    static std::weak_ptr<programs::Question> open;
-    std::shared_ptr<programs::Question> dialog;
-    if (open.expired()) open = dialog = std::make_shared<programs::Question>(FileDialog(fileName, filter));
-    // It goes on in the next scene, and ends with the client.
+    static std::weak_ptr<programs::Process> open;
+    std::shared_ptr<programs::Process> dialog;
+    if (open.expired())
+        open = dialog = std::make_shared<programs::Process>(FileDialogCommand(fileName, filter));
+    // Run the task on CoroutineVask, which survives scene changes. So the dialog stays open until the user
+    // has chosen a file or the client ends.
     Telvo::VR::Vask::CoroutineVask::Instance()->StartTask(
-        Tell(std::move(dialog), std::move(fileExistsCallback), std::move(fileNotExistsCallback)));
+        AwaitChoice(std::move(dialog), std::move(fileExistsCallback), std::move(fileNotExistsCallback)));
 }
 
 std::string FolderBrowserHelper::GetPathFromWindowsExplorer(const std::string& dialogtitle) {
-    const programs::Answer answer =
-        programs::Ask(Either({"zenity", "--file-selection", "--directory", "--title=" + dialogtitle},
-                             {"kdialog", "--title", dialogtitle, "--getexistingdirectory"}));
-    return answer.succeeded ? answer.output : "";
+    const programs::ProcessResult result =
+        programs::Run(ChooseInstalled({"zenity", "--file-selection", "--directory", "--title=" + dialogtitle},
+                                      {"kdialog", "--title", dialogtitle, "--getexistingdirectory"}));
+    return result.succeeded ? result.output : "";
 }
 
 void FolderBrowserHelper::OpenFolder(const std::string& path) {
     std::error_code error;
     const std::filesystem::path folder = std::filesystem::canonical(path, error);
     if (error || !std::filesystem::is_directory(folder))
-        return engine::LogError("There is no such folder to show");
+        return engine::LogError("The folder to show doesn't exist");
     programs::Start({"xdg-open", folder.string()});
 }

@@ -5,26 +5,28 @@
 
 inline namespace OwnSymbols {
 
-/// The desktop's own windows for files and folders. What fails counts as a choice that was cancelled.
+/// Shows the desktop's own dialogs for choosing files and folders. If a dialog can't be shown, the result is
+/// the same as if the user had cancelled it.
 ///
 ///     FolderBrowserHelper::SelectFile(Show, nullptr, "", FolderBrowserHelper::IMAGEFILTER);
 class FolderBrowserHelper {
 public:
     using Callback = std::function<void(const std::string& path)>;
 
-    // What may be chosen: a name, then the patterns, with a NUL between them.
+    // Filters for SelectFile(): a name and a list of patterns, separated by a NUL character.
     static const std::string IMAGEFILTER, ALLFILTER;
 
-    /// Whether the desktop has such windows.
+    /// Returns whether zenity or kdialog is installed, the programs that show the dialogs.
     static bool HasDialogs();
-    /// Lets the user choose a file, and goes on meanwhile. The first hears of one that exists; the other one
-    /// of a path where nothing is, and of an empty one when nothing was chosen. While the window is open,
-    /// every further choice counts as cancelled.
+    /// Opens a dialog in which the user chooses a file, and returns at once. Later, one of the callbacks gets
+    /// the path: `fileExistsCallback` if the file exists, otherwise `fileNotExistsCallback`. The path is
+    /// empty if the user has cancelled, or if another file dialog was still open.
     static void SelectFile(Callback fileExistsCallback, Callback fileNotExistsCallback,
                            const std::string& fileName, const std::string& filter);
-    /// Waits for the user, and the picture stands still meanwhile. Empty when nothing was chosen.
+    /// Lets the user choose a folder and returns its path, or an empty text if the user cancels. Blocks the
+    /// main thread until then, so no frames are drawn.
     static std::string GetPathFromWindowsExplorer(const std::string& dialogtitle);
-    /// Shows an existing folder.
+    /// Opens an existing folder in the desktop's file manager.
     static void OpenFolder(const std::string& path);
 };
 

@@ -17,21 +17,22 @@ void CloudPhoneManager::Call_Init() {
         if (!m_service) m_service = engine::java::New("com.telvo.tlgamesdk.TLGameServ");
         const auto context = engine::java::CurrentActivity().Call<JavaObject>("getApplicationContext");
         if (!CheckIsCloudEnv(context) || m_callback) return;
-        const auto callback =
-            JavaObject("com.telvo.tlgamesdk.PluginCallback",
-                       {{"onError",
-                         [this](const JavaArguments&) {
-                             Loom::QueueOnMainThread([this] {
-                                 if (const auto tell = OnError) tell();
-                             });
-                             return JavaValue();
-                         }},
-                        {"onGetOpJsonFromTelvoApp", [this](const JavaArguments& with) {
-                             Loom::QueueOnMainThread([this, text = with.At<std::string>(0)] { Hear(text); });
-                             return JavaValue();
-                         }}});
+        const auto callback = JavaObject(
+            "com.telvo.tlgamesdk.PluginCallback",
+            {{"onError",
+              [this](const JavaArguments&) {
+                  Loom::QueueOnMainThread([this] {
+                      if (const auto tell = OnError) tell();
+                  });
+                  return JavaValue();
+              }},
+             {"onGetOpJsonFromTelvoApp", [this](const JavaArguments& with) {
+                  Loom::QueueOnMainThread([this, text = with.At<std::string>(0)] { OnReply(text); });
+                  return JavaValue();
+              }}});
         m_service.Call("registerActionListenerOnCreate", callback);
-        // Only then does anybody listen; the next call tries again.
+        // Store the callback only after the registration has succeeded: Call_Init() registers again as long
+        // as `m_callback` is null.
         m_callback = callback;
     } catch (const std::exception&) {
         LoggerUtils::LogError("[Vask] cloud phone not android");
@@ -46,41 +47,41 @@ bool CloudPhoneManager::CheckIsCloudEnv(const JavaObject& context) {
 
 void CloudPhoneManager::RequestLoginInfo() {
     LoggerUtils::LogError("[Vask] RequestLoginInfo");
-    Ask("{'type': 'GET_LOGIN_INFO', 'data': {}}");
+    SendRequest("{'type': 'GET_LOGIN_INFO', 'data': {}}");
 }
 void CloudPhoneManager::RequestCameraImageInfo() {
     LoggerUtils::LogError("[Vask] RequestCameraImageInfo:");
-    Ask("{'type': 'GET_CAMERA', 'data': {}}");
+    SendRequest("{'type': 'GET_CAMERA', 'data': {}}");
 }
 void CloudPhoneManager::RequestImageInfo() {
     LoggerUtils::LogError("[Vask] RequestImageInfo:");
-    Ask("{'type': 'GET_IMAGE', 'data': {}}");
+    SendRequest("{'type': 'GET_IMAGE', 'data': {}}");
 }
 
-void CloudPhoneManager::Ask(const char* request) {
+void CloudPhoneManager::SendRequest(const char* request) {
     if (!m_service) return;
-    engine::Guarded("Cloud phone", [&] { m_service.Call("sendTLGCustomDataToTelvoApp", request); });
+    engine::CatchAndLog("Cloud phone", [&] { m_service.Call("sendTLGCustomDataToTelvoApp", request); });
 }
 
 namespace {
 
-/// The object under the key; some applications send it as text.
-engine::JsonData Nested(const engine::JsonData& message) {
+/// Returns the message's object "data". Some applications send that object as JSON text.
+engine::JsonData DataOf(const engine::JsonData& message) {
     const engine::JsonData& data = message.At("data");
     return data.IsString() ? engine::JsonData::Parse(data.AsText()) : data;
 }
 
 }  // namespace
 
-void CloudPhoneManager::Hear(const std::string& jsonStr) {
+void CloudPhoneManager::OnReply(const std::string& jsonStr) {
     std::string type, login, image;
     try {
         const auto message = engine::JsonData::Parse(jsonStr);
         type = message.At("type").AsText();
-        if (type == "LOGIN_INFO") login = Nested(message).At("sessionKavro").AsText();
-        if (type == "IMAGE_INFO") image = Nested(message).At("imageUrl").AsText();
+        if (type == "LOGIN_INFO") login = DataOf(message).At("sessionKavro").AsText();
+        if (type == "IMAGE_INFO") image = DataOf(message).At("imageUrl").AsText();
     } catch (const std::exception&) {
-        // What is wrong with it might quote it.
+        // Don't log the exception: its text may quote the reply, which can contain a secret.
         return LoggerUtils::LogError("[Vask] A reply of the cloud phone can't be read");
     }
     LoggerUtils::LogError("[Vask] " + type);

@@ -8,8 +8,8 @@
 
 namespace Telvo::VR::Vask {
 
-/// When the client runs on a phone in the cloud: asks the application on the user's own phone for what is
-/// only there. Answers come on the main thread.
+/// Requests login data and images from the application on the user's own phone. Only works if the client
+/// itself runs on a phone in the cloud. Callbacks run on the main thread.
 ///
 ///     CloudPhoneManager& phone = CloudPhoneManager::Instance();
 ///     phone.OnGotLoginInfo = [&] { SignIn(phone.sessionKavro); };
@@ -18,15 +18,17 @@ namespace Telvo::VR::Vask {
 class CloudPhoneManager : public Singleton<CloudPhoneManager> {
 public:
     bool IsCloudEnv = false;
-    /// Each may take itself away while it runs.
+    /// Each callback may replace itself while it runs.
     std::function<void()> OnGotLoginInfo, OnGotImageInfo, OnError;
-    /// For scripts among themselves.
+    /// For scripts only: the client neither sets nor calls this callback.
     std::function<void(const std::string&)> OnGotInfo;
-    /// Signs the user in. A secret: it's kept nowhere else.
+    /// The user's login cookie, received from the user's phone. It's a secret, and isn't stored anywhere
+    /// else.
     std::string sessionKavro;
     std::string imageUrl;
 
-    /// Finds out where the client runs. Calling it again asks again and listens once.
+    /// Checks whether the client runs in the cloud, and stores the result in IsCloudEnv. If it does,
+    /// subscribes to the replies from the user's phone, but only once, even if this is called again.
     void Call_Init();
     bool CheckIsCloudEnv(const engine::JavaObject& context);
     void RequestLoginInfo();
@@ -34,13 +36,13 @@ public:
     void RequestImageInfo();
 
 private:
-    void Ask(const char* request);
-    void Hear(const std::string& jsonStr);
+    void SendRequest(const char* request);
+    void OnReply(const std::string& jsonStr);
 
     engine::JavaObject m_service, m_callback;
 };
 
-/// Asks for everything once, for whoever sets up a cloud phone.
+/// Sends each of CloudPhoneManager's requests once, to test the setup of a cloud phone.
 class OperationSdkTestMono : public engine::Component {
 public:
     void OnCreated() override { CloudPhoneManager::Instance().Call_Init(); }

@@ -46,9 +46,9 @@ void NativeAPI::PostMsgToFlutter(const std::string& message) {
 
 void NativeAPI::PostMsgToOrbix(const std::string& message) {
     engine::LogInfo("[Vask] NativeAPI::PostMsgToOrbix message:***");
-    engine::Guarded("Keeping the host's message",
-                    [&] { engine::Preferences::Get().SetText(LastMessage, message); });
-    engine::Guarded("Message of the host", [&] {
+    engine::CatchAndLog("Can't store the host's message",
+                        [&] { engine::Preferences::Get().SetText(LastMessage, message); });
+    engine::CatchAndLog("Can't pass on the host's message", [&] {
         Telvo::Zuzi::QEL::MetaCore::GlobalData::SendCoreEvent(Message::CoreEventType::MsgFromFlutter,
                                                               message);
     });

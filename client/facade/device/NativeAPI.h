@@ -4,14 +4,15 @@
 
 namespace FlutterOrbix {
 
-/// The way between the client and the application that shows it inside its own window.
+/// Exchanges messages with the host application, which shows the client inside its own window.
 ///
-/// A message is JSON text: {"mtd":"onUserId","args":{"userId":"123"}}. Whoever has one for the host posts it
-/// as PostMsgToFlutter. The host calls PostMsgToOrbix of this object by name; everybody in the client hears
-/// it as the core event MsgFromFlutter. What messages carry stands in no log.
+/// A message is JSON text: {"mtd":"onUserId","args":{"userId":"123"}}. To send one to the host application,
+/// post it on the message bus as PostMsgToFlutter. To send one to the client, the host application calls
+/// PostMsgToOrbix() on this object by name. The client then posts a CoreEvent of the type MsgFromFlutter with
+/// the message. The log never contains a message's text.
 class NativeAPI : public Telvo::VR::Singleton2<NativeAPI> {
 public:
-    /// The preference with what the host said last.
+    /// Key of the preference that stores the last message from the host application.
     static constexpr const char* LastMessage = "PostMsgToOrbix";
 
     static void PostMsgToFlutter(const std::string& message);
@@ -27,7 +28,8 @@ public:
     BOOST_DESCRIBE_CLASS(NativeAPI, (Telvo::VR::Singleton2<NativeAPI>), (PostMsgToOrbix), (), ())
 };
 
-/// What a message of the host asks for, for scripts that read one.
+/// A message from the host application, for scripts that parse it. `mtd` is the kind of message, such as
+/// "onUserId".
 struct MsgFromFlutter {
     std::string mtd;
 };

@@ -10,8 +10,8 @@ namespace Telvo::VR::Vask {
 void OrbixPEXSDK::OnStarted() {
     if (SetDontDestroyOnLoad) Owner().SurviveSceneLoads();
     static bool started = false;
-    if (started || !engine::java::Knows(PEXUploaderAndroidClassName)) return;
-    engine::Guarded("Statistics SDK", [&] {
+    if (started || !engine::java::HasClass(PEXUploaderAndroidClassName)) return;
+    engine::CatchAndLog("Statistics SDK", [&] {
         const auto context =
             engine::java::CurrentActivity().Call<engine::JavaObject>("getApplicationContext");
         const std::string key = PexAppKey.empty() ? Zuzi::QEL::Deployment::Read().statisticsKey : PexAppKey;
@@ -28,7 +28,7 @@ void OrbixPEXSDK::LogException(const std::string& log) {
 void ForceCrash::ForceCashInOrbix() { engine::LogInfo("### ForceCrash"); }
 
 void ForceCrash::DividZero(int32_t a, int32_t b) {
-    // The lowest number has no opposite.
+    // Divide as int64_t: the lowest int32_t divided by -1 doesn't fit into an int32_t.
     engine::LogInfo("{0}", b == 0 ? 0 : int64_t{a} / b);
 }
 

@@ -6,13 +6,15 @@
 
 namespace Telvo::VR::Vask {
 
-/// Starts the SDK that counts starts and crashes, where the device has it. Nothing is sent to it afterwards.
+/// Starts the SDK that reports the client's starts and crashes, if the device has this SDK. The client sends
+/// no other data to it.
 class OrbixPEXSDK : public engine::Component {
 public:
     static constexpr const char* PEXUploaderAndroidClassName = "com.telvo.pexsdk.PexInfoUploader";
 
     bool SetDontDestroyOnLoad = true;
-    /// The client's own there: ten hexadecimal digits. Empty takes the deployment's.
+    /// Key that identifies the client to the crash-reporting SDK: ten hexadecimal digits. If it's empty,
+    /// Deployment::statisticsKey is used.
     std::string PexAppKey;
 
     static void LogException(const std::string& log);
@@ -22,7 +24,8 @@ public:
     BOOST_DESCRIBE_CLASS(OrbixPEXSDK, (engine::Component), (SetDontDestroyOnLoad, PexAppKey), (), ())
 };
 
-/// For the buttons of a test window: failures of which the log and the SDK should hear.
+/// Simulates failures, to test that the log and the crash-reporting SDK report them. The functions are for
+/// the buttons of a test window.
 class ForceCrash : public engine::Component {
 public:
     void ForceCashInOrbix();
@@ -30,7 +33,7 @@ public:
     void NullReferenceCrash();
     void Crash() {}
 
-    /// 0 for a division by zero.
+    /// Logs the result of `a / b`, or 0 if `b` is 0.
     static void DividZero(int32_t a, int32_t b);
 
     BOOST_DESCRIBE_CLASS(ForceCrash, (engine::Component),

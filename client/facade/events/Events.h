@@ -4,8 +4,9 @@
 #include "client/player/rig/TeleportEventListener.h"
 #include "client/ui/events/UIEvents.h"
 
-// What pointers do, for scene scripts: to things in the world, and to buttons and areas of windows, which
-// tell the scripts above them. Each is the client's own kind under the name that scenes know.
+// Components that report pointer events to scene scripts. They belong on objects in the world or on controls
+// in windows. Events on a control go to the scripts on its parent objects. Most classes here only give
+// classes of the client the names that scenes use.
 
 namespace Telvo::VR::Vask::Global::Event {
 
@@ -14,7 +15,8 @@ class TeleportEventListener : public Zuzi::QEL::MetaCore::Event::TeleportEventLi
     BOOST_DESCRIBE_CLASS(TeleportEventListener, (Base), (), (), ())
 };
 
-/// Takes the messages of animations, for the script that it names.
+/// Exists so that animation events in scenes can call SendAnimationMessage(). The messages are ignored. `xr`
+/// is the script for which they are meant.
 class AnimationListener : public engine::Component {
 public:
     engine::Ref<DeveloperTool::XRBehaviourOrbix> xr;
@@ -30,7 +32,7 @@ namespace Telvo::VR::Vask::Global::Event::UI {
 
 namespace Core = Zuzi::QEL::UI::Protocol;
 
-/// Scripts hear the events of what lies below their object.
+/// Interface for scripts that handle the UI events of all objects below their own object.
 using APPFramework::Utility::IUIEventListener;
 using Core::BaseUIEvent;
 

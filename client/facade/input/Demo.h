@@ -3,7 +3,8 @@
 #include "client/player/rig/Teleport.h"
 #include "engine/physics/Collider.h"
 
-// For scenes in which things are thrown: these hold what a script of the scene reads and sets.
+// Components for scenes in which the user throws things. They only store values for the scene's scripts, and
+// do nothing themselves.
 
 namespace Telvo::VR::Demo {
 

@@ -4,7 +4,8 @@
 
 namespace Telvo::VR {
 
-/// The buttons of the two controllers. The rig has one; a scene may bring another, with an input of its own.
+/// Gives scripts access to the buttons of the user's two hand controllers. The client has a MotionController
+/// of its own; a scene may contain another one, with a different `inputCtrl`.
 ///
 ///     if (MotionController::Instance()->GetButtonDown(GazeType::LeftHand, KeyEnums::Select)) Grab();
 class MotionController : public APPFramework::InputSDK::MotionController {

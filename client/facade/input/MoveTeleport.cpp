@@ -7,7 +7,7 @@ namespace Telvo::VR {
 
 namespace {
 
-engine::Ref<MoveTeleport>& Last() {
+engine::Ref<MoveTeleport>& LastCreated() {
     static engine::Ref<MoveTeleport> last;
     return last;
 }
@@ -15,16 +15,18 @@ engine::Ref<MoveTeleport>& Last() {
 }  // namespace
 
 engine::Maybe<MoveTeleport> MoveTeleport::instance() {
-    if (!Last()) Last() = engine::Scenes::Get().FindFirst<MoveTeleport>();
-    return Last().Get();
+    if (!LastCreated()) LastCreated() = engine::Scenes::Get().FindFirst<MoveTeleport>();
+    return LastCreated().Get();
 }
 
 void MoveTeleport::OnCreated() {
     using namespace boost::describe;
-    Last() = this;
-    // It may stand on this very object.
+    LastCreated() = this;
+    // Look for the client's own MoveTeleport before this object is deactivated: it may be on this object, and
+    // FindFirst() skips inactive objects.
     internalMoveTeleport = engine::Scenes::Get().FindFirst<Kit::MoveTeleport>();
-    // The rig's teleport wakes up only with its settings.
+    // Deactivate the object until the new Kit::MoveTeleport has its settings: the new component's OnCreated()
+    // runs only when the object becomes active again.
     Owner().SetActive(false);
     if (!internalMoveTeleport) internalMoveTeleport = Owner().AddComponent<Kit::MoveTeleport>();
     if (!internalMoveTeleport) {

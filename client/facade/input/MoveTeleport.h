@@ -6,23 +6,25 @@
 #include "client/player/teleport/TeleportPoint.h"
 #include "client/player/teleport/TeleportReflection.h"
 
-// How users of headsets get about, as scene scripts know it. Targets and pointers are the rig's own kinds
-// under these names.
+// Teleporting in a headset, for scene scripts. Most classes here are the client's own classes under the names
+// that scripts use.
 
 namespace Telvo::VR {
 
 namespace Kit = APPFramework::InputSDK;
 
-/// Hands a scene's settings to the rig's teleport once, when it's created. Its object needs a TeleportArc,
-/// and a line renderer below it, when the scene has no teleport of the rig's.
+/// Copies the scene's settings for teleporting to the client's own MoveTeleport, which does the teleporting.
+/// If there is none, adds one to this component's object. That object then also needs a TeleportArc and,
+/// below it, a LineRenderer.
 class MoveTeleport : public Kit::TeleportSettings {
 public:
     engine::Ref<Kit::MoveTeleport> internalMoveTeleport;
 
-    /// The last one created, or one that the scene has; none without one.
+    /// Returns the instance that was created last. If it's gone, returns one from the loaded scenes, or null
+    /// if they contain none.
     static engine::Maybe<MoveTeleport> instance();
 
-    // What the rig's teleport does now.
+    // The next functions get or set the state of `internalMoveTeleport`.
 
     bool Active() const { return internalMoveTeleport && internalMoveTeleport->Active(); }
     void SetActive(bool value) {
@@ -40,7 +42,8 @@ public:
     BOOST_DESCRIBE_CLASS(MoveTeleport, (Kit::TeleportSettings), (internalMoveTeleport), (), ())
 };
 
-/// For scripts: the rig heeds marks of its own kind only.
+/// Scripts can use this class and IgnoreTeleportTrace for themselves, but neither affects teleporting. The
+/// client only looks for its own classes with the same names.
 class AllowTeleportWhileAttachedToHand : public engine::Component {
 public:
     bool teleportAllowed = true, overrideHoverLock = true;

@@ -4,8 +4,9 @@
 
 namespace Telvo::VR::Vask {
 
-/// What screens in the world may play: shipped files always, the web from the hosts that are now in
-/// GlobalData::PlayerWhiteDomains and below them. Without such a list the whole web is allowed.
-engine::AddressCheck AllowedToPlay();
+/// Returns a function that tells whether a video screen in the world may play an address. It allows shipped
+/// files, file:// addresses, and the web hosts in GlobalData::PlayerWhiteDomains with their subdomains. If
+/// that list is empty, it allows all web hosts. Later changes of the list don't affect the returned function.
+engine::AddressCheck ScreenAddressCheck();
 
 }  // namespace Telvo::VR::Vask

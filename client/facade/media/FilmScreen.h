@@ -5,9 +5,9 @@
 
 namespace Telvo::VR::Vask {
 
-/// All that a screen in a scene needs. Its object shows the film on a mesh, which it makes where there is
-/// none: as wide and high as the object, and dark while there is no picture. An AudioSource on the object
-/// says how far the film is heard.
+/// A complete video screen. It shows the film on the mesh of its object. If the object has no mesh, the
+/// screen adds a square, which the object's scale stretches to the right size. The screen is dark while there
+/// is no video frame. An AudioSource on the object sets how far the film can be heard.
 ///
 ///     const auto screen = Owner().Find("Screen")->AddComponent<FilmScreen>();
 ///     screen->loop = true;
@@ -16,8 +16,8 @@ class FilmScreen : public MediaPlayerCtrlX {
     using Base = MediaPlayerCtrlX;
 
 public:
-    /// What breaks off is opened again after a while.
-    bool opensAgain = true;
+    /// Whether to open the film again some seconds after an error.
+    bool retriesAfterError = true;
 
     FilmScreen() { autoPlay = useResonanceAudio = true; }
 
@@ -27,12 +27,12 @@ public:
     BOOST_DESCRIBE_CLASS(FilmScreen, (Base), (), (), ())
 
 private:
-    void Light(bool on);
-    engine::Task<> OpenAgain();
+    void SetLit(bool on);
+    engine::Task<> RetryLater();
 
-    engine::Ref<engine::MeshRenderer> m_picture;
+    engine::Ref<engine::MeshRenderer> m_renderer;
     bool m_lit = false;
-    engine::TaskHandle m_pause;
+    engine::TaskHandle m_retry;
 };
 
 }  // namespace Telvo::VR::Vask

@@ -33,7 +33,8 @@ void MediaPlayerCtrlX::OnStarted() {
     player->useOrbixAudio = useResonanceAudio;
     player->autoFlipTexture = autoFlipTexture;
     if (autoPlay) RegisterSound();
-    // What the scene gave it may have begun before there was a player.
+    // An AudioDefinition on this object sets the user's volume when it's registered. That may have happened
+    // before `player` existed, so register it again.
     const auto sound = GetComponent<Global::AudioDefinition>();
     if (sound && sound->originType == Global::AudioOrigin::BasePlayer)
         Global::AudioManager::Instance()->Regist(*sound);
@@ -50,7 +51,7 @@ void MediaPlayerCtrlX::RegisterSound() {
                                                            Global::SoundType::Sound_Player);
 }
 
-engine::AddressCheck MediaPlayerCtrlX::Check() const { return AllowedToPlay(); }
+engine::AddressCheck MediaPlayerCtrlX::Check() const { return ScreenAddressCheck(); }
 
 void MediaPlayerCtrlX::LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) {
     if (!Allows(address)) return;
@@ -59,8 +60,8 @@ void MediaPlayerCtrlX::LoadWithSeek(const std::string& address, int64_t position
 }
 
 void MediaPlayerCtrlX::Play() {
-    // Better too loud than not at all.
-    engine::Guarded("The film's volume", [this] { RegisterSound(); });
+    // Play the film even if its sound can't be registered with AudioManager.
+    engine::CatchAndLog("Can't register the sound of a film", [this] { RegisterSound(); });
     Base::Play();
 }
 

@@ -4,11 +4,11 @@
 
 namespace Telvo::VR::Vask {
 
-/// Which player a screen gets, by the numbers that scenes know.
+/// Selects which kind of media player a screen uses. Scenes store these numbers, so don't change them.
 enum class PlayerMode : int32_t { MODE_DEFAULT = -1, MODE_X = 0, MODE_A, MODE_E, MODE_R, MODE_O };
 
-/// A video screen in the world: settings and callbacks of a player that the registry chooses. It plays from
-/// allowed places only, and as loud as the user likes.
+/// A video screen in the world. It plays only addresses that ScreenAddressCheck() accepts, at the volume that
+/// the user has set. IMediaPlayerManager creates the player that decodes the film.
 class MediaPlayerCtrlX : public Zuzi::QEL::MediaPlayer::MetaMediaPlayer {
     using Base = Zuzi::QEL::MediaPlayer::MetaMediaPlayer;
 
@@ -17,9 +17,9 @@ public:
 
     bool autoFlipTexture = false;
     bool useAndroidMediaPlayer = false;
-    /// The sound comes from the screen's place.
+    /// Whether the sound is heard from the screen's position in the world.
     bool useResonanceAudio = false;
-    /// When no provider is named.
+    /// The kind of media player to use if `preferredProvider` is empty.
     PlayerMode mode = PlayerMode::MODE_DEFAULT;
 
     void LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds);

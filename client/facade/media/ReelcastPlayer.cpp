@@ -11,15 +11,15 @@ void ChangeMonitor::SetStreamingUrl(const std::string& value) {
 
 namespace Telvo::VR::Vask::Conference {
 
-// --- The picture
+// --- MovieTexture
 
-void MovieTexture::LoadMovie(const std::string& address) {
-    if (!Allows(address)) throw engine::InvalidArgumentError("this address may not be played");
+void MovieTexture::PlayMovie(const std::string& address) {
+    if (!Allows(address)) throw engine::InvalidArgumentError("this address isn't allowed");
     Load(address);
     Play();
 }
 
-// --- The hall's screen
+// --- ReelcastPlayer
 
 void ReelcastPlayer::OnCreated() {
     IsStatic = true;
@@ -33,9 +33,9 @@ void ReelcastPlayer::OnCreated() {
 void ReelcastPlayer::ReceiveVarPool(const CoreObject::VarPoolRecord& varPool, uint64_t) {
     const auto* text = varPool ? std::get_if<std::string>(&varPool->GetVar("usr.media.uri")) : nullptr;
     if (!text || text->empty()) return;
-    engine::Guarded("The hall's streams", [&] {
+    engine::CatchAndLog("Can't read the addresses of the hall's streams", [&] {
         const engine::JsonData urls = engine::JsonData::Parse(*text);
-        if (!urls.IsObject()) throw engine::JsonError("an object is needed");
+        if (!urls.IsObject()) throw engine::JsonError("expected an object");
         streamingUrls = urls;
         StreamUrlsJsonStr = *text;
         engine::LogInfo("[Vask] ReelcastPlayer Parameters: {0} characters", text->size());
@@ -63,10 +63,11 @@ void ReelcastPlayer::SwitchStreamingUrl(StreamViewMode view, StreamAudioMode aud
 
 engine::Task<> ReelcastPlayer::TryLoadStreamUrl() {
     co_await engine::NextFrame();
-    if (m_movie) m_movie->opensAgain = false;
-    // However this ends: a screen that is switched off meanwhile has to go on by itself later.
+    if (m_movie) m_movie->retriesAfterError = false;
+    // This task retries after errors, so the screen itself mustn't do so meanwhile. When the task ends or is
+    // stopped, `end` sets `retriesAfterError` back to true. Disabling the component stops the task.
     const std::shared_ptr<void> end(this, [movie = m_movie](void*) {
-        if (movie) movie->opensAgain = true;
+        if (movie) movie->retriesAfterError = true;
     });
     for (retryTimes = 2; retryTimes >= 0; --retryTimes) {
         const bool loaded = co_await LoadStream(change.streamingUrl());
@@ -80,13 +81,13 @@ engine::Task<> ReelcastPlayer::TryLoadStreamUrl() {
     retryTimes = 2;
     if (!m_movie || !failed || m_played.empty()) co_return;
     change.SetStreamingUrl(m_played);
-    m_movie->LoadMovie(m_played);
+    m_movie->PlayMovie(m_played);
 }
 
 engine::Task<bool> ReelcastPlayer::LoadStream(std::string address) {
-    const bool allowed = engine::Guarded("The hall's screen", [&] {
-        if (!m_movie) throw engine::InvalidArgumentError("there is none");
-        m_movie->LoadMovie(address);
+    const bool allowed = engine::CatchAndLog("Can't play a stream on the hall's screen", [&] {
+        if (!m_movie) throw engine::InvalidArgumentError("there is no screen");
+        m_movie->PlayMovie(address);
     });
     using State = MovieTexture::MediaState;
     while (allowed && m_movie && m_movie->GetCurrentState() == State::NOT_READY) co_await engine::NextFrame();

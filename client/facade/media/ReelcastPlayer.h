@@ -9,7 +9,7 @@
 
 inline namespace OwnSymbols {
 
-/// Holds an address, and says when it becomes another one.
+/// Holds the address of a stream, and raises an event when it changes.
 class ChangeMonitor {
 public:
     engine::Event<const ChangeMonitor&> onStreamingUrlChanged;
@@ -33,28 +33,29 @@ enum class StreamResolutionMode : int32_t { HIGH360 = 0, MEDIUM360, LOW360, COMB
 class MovieTexture : public FilmScreen {
 public:
     const std::string& FileName() const { return url; }
-    /// Plays it from its beginning. Throws an InvalidArgumentError for an address that may not be played.
-    void LoadMovie(const std::string& address);
+    /// Plays a film or stream from the beginning. Throws an InvalidArgumentError for forbidden addresses.
+    void PlayMovie(const std::string& address);
 
     BOOST_DESCRIBE_CLASS(MovieTexture, (FilmScreen), (), (), ())
 };
 
-/// The screen of a hall: shows one of the streams that the hall's object in the world names, by view, sound
-/// and size.
+/// The video screen of a hall, such as a theatre. It shows one of several streams, which differ in view,
+/// sound and resolution. The server sends their addresses in a variable that belongs to the hall.
 class ReelcastPlayer : public NetworkObject {
 public:
-    /// The last one made.
+    /// The instance that was created last.
     inline static engine::Ref<ReelcastPlayer> Instance;
 
     ChangeMonitor change;
     std::string StreamUrlsJsonStr;
 
-    /// The streams are known.
+    /// Returns whether the list of streams has arrived.
     bool UrlsReady() const { return streamingUrls.has_value(); }
-    /// Whoever gets the hall's variables hands them on.
+    /// Reads the list of streams from `varPool`, the hall's variables. The client doesn't call this function:
+    /// scripts must call it when they receive the variables from the server.
     void ReceiveVarPool(const CoreObject::VarPoolRecord& varPool, uint64_t timeStamp) override;
-    /// A stream that isn't among them changes nothing but loads the present one anew. After one that can't be
-    /// played the one before is back.
+    /// Switches to the stream for these settings. If there is none, loads the current stream again. If the
+    /// stream can't be played, goes back to the last stream that worked.
     void SwitchStreamingUrl(StreamViewMode view, StreamAudioMode audio, StreamResolutionMode resolution);
     engine::Task<> TryLoadStreamUrl();
 
@@ -63,11 +64,11 @@ public:
     BOOST_DESCRIBE_CLASS(ReelcastPlayer, (NetworkObject), (), (), ())
 
 private:
-    /// Whether it plays, once that is known.
+    /// Loads a stream and waits until it's ready or has failed. Returns true if it can be played.
     engine::Task<bool> LoadStream(std::string address);
 
     engine::Ref<MovieTexture> m_movie;
-    /// The last one that played.
+    /// Address of the last stream that could be played.
     std::string m_played;
     std::optional<engine::JsonData> streamingUrls;
     int retryTimes = 2;

@@ -7,8 +7,7 @@
 
 inline namespace OwnSymbols {
 
-/// From the names of shipped templates to their catalog keys, and small files from any address, for scene
-/// scripts.
+/// Finds the catalog keys of shipped templates, and downloads small files, for scene scripts.
 ///
 ///     const auto show = [](const engine::HttpAnswer& answer) { Show(answer.body); };
 ///     AssetsCenter::Instance()->LoadAssetsAsync({}, url, show);
@@ -18,7 +17,8 @@ public:
         return Telvo::Zuzi::QEL::MetaCore::AssetsCenter::GetAssetsPath(name);
     }
 
-    /// Calls back in any case, after a failure with no text: an error page is no answer.
+    /// Downloads a file, then calls `callback`, even if the download has failed. After a failure, the
+    /// answer's body is empty, even if the server has sent an error page.
     void LoadAssetsAsync(engine::HttpHeaders headers, std::string url,
                          std::function<void(const engine::HttpAnswer&)> callback);
 

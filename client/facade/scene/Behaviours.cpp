@@ -28,11 +28,11 @@ engine::Task<> ImageAlphaAni::Fade() {
     image->SetColour(colour);
 }
 
-// --- Sound and levels
+// --- Sound and levels of detail
 
 void EnableMusic::OnEnabled() {
     if (!audioSource) return;
-    audioSource->SetPosition(DeleyTime);
+    audioSource->SetTime(DeleyTime);
     audioSource->Play();
     engine::LogInfo("{0}", Owner().Name());
 }
@@ -41,7 +41,7 @@ void LodGroupRefresh::ResetAllLod() {
     const auto group = GetComponent<engine::LevelGroup>();
     if (!group) return;
     if (Owner().ChildCount() < group->levels.size())
-        return engine::LogError("{0} has too few children for its levels", Owner().Name());
+        return engine::LogError("{0} has fewer children than levels of detail", Owner().Name());
     for (size_t i = 0; i < group->levels.size(); ++i) {
         auto& renderers = group->levels[i].renderers;
         renderers.clear();
@@ -72,7 +72,7 @@ void NavOffMeshLinkUpdater::OnCreated() {
         manager ? manager->GetAssemblyType("Telvo.Zuzi.QEL.NavMap.dll",
                                            "Telvo.Zuzi.QEL.NavMap.NavOffMeshLinkUpdater")
                 : nullptr;
-    if (type && type->Component()) Owner().AddComponent(*type->Component());
+    if (type && type->AsComponentType()) Owner().AddComponent(*type->AsComponentType());
 }
 
 void Test::OnStarted() {

@@ -7,14 +7,14 @@
 #include "engine/render/LevelGroup.h"
 #include "engine/ui/widgets/Image.h"
 
-// Small things that scenes and scripts put on their objects.
+// Small components that scenes and scripts add to their objects.
 
 inline namespace OwnSymbols {
 
-/// Lets an image appear slowly each time it's switched on.
+/// Fades in an image each time the component is enabled.
 class ImageAlphaAni : public engine::Component {
 public:
-    /// Seconds.
+    /// `timeLength`: duration of the fade. `passTime`: time since the fade began. Both are in seconds.
     float timeLength = 0, passTime = 0;
     engine::Ref<engine::ui::Image> image;
 
@@ -28,11 +28,11 @@ private:
     engine::TaskHandle m_fade;
 };
 
-/// Plays a sound each time it's switched on.
+/// Plays a sound each time the component is enabled.
 class EnableMusic : public engine::Component {
 public:
     engine::Ref<engine::AudioSource> audioSource;
-    /// Seconds that are left out at its beginning.
+    /// Seconds to skip at the beginning of the sound.
     float DeleyTime = 0.01f;
 
     void OnEnabled() override;
@@ -40,7 +40,8 @@ public:
     BOOST_DESCRIBE_CLASS(EnableMusic, (engine::Component), (audioSource, DeleyTime), (), ())
 };
 
-/// Gives each level of its object's group what hangs below the child of the same number.
+/// Rebuilds the object's LevelGroup: each level of detail gets all renderers below the child with the same
+/// index.
 class LodGroupRefresh : public engine::Component {
 public:
     void ResetAllLod();
@@ -48,8 +49,8 @@ public:
     BOOST_DESCRIBE_CLASS(LodGroupRefresh, (engine::Component), (ResetAllLod), (), ())
 };
 
-/// Tells in each frame how far two things are from each other. Left out, they are the user and its own
-/// object.
+/// In each frame, raises `OnDistanceChange` with the distance between two objects in metres. By default, one
+/// is the object of the user's Player component, the other is the object that has this component.
 class DistanceChecker : public engine::Component {
 public:
     using DistanceChange = engine::Event<float>;
@@ -69,7 +70,7 @@ private:
     bool needCheckDistance = true;
 };
 
-/// Becomes what a package for ways through spaces has for it, once that package is there.
+/// Adds the navigation module's own NavOffMeshLinkUpdater to the same object, if that module is loaded.
 class NavOffMeshLinkUpdater : public engine::Component {
 public:
     void OnCreated() override;
@@ -77,7 +78,7 @@ public:
     BOOST_DESCRIBE_CLASS(NavOffMeshLinkUpdater, (engine::Component), (), (), ())
 };
 
-/// Logs how many objects there are.
+/// Logs the number of objects in the loaded scenes.
 class Test : public engine::Component {
 public:
     void OnStarted() override;
@@ -85,11 +86,11 @@ public:
     BOOST_DESCRIBE_CLASS(Test, (engine::Component), (), (), ())
 };
 
-/// Holds a scene's sounds beyond that scene.
+/// Keeps its object alive when another scene is loaded. For objects that play a scene's sounds.
 class SourceManage : public engine::Component {
 public:
     inline static engine::Ref<SourceManage> Instance;
-    /// For scripts among themselves.
+    /// Scripts share this value with each other. The client doesn't use it.
     inline static bool isActivity = false;
 
     void OnCreated() override {
@@ -100,7 +101,8 @@ public:
     BOOST_DESCRIBE_CLASS(SourceManage, (engine::Component), (), (), ())
 };
 
-/// The one of its kind, which outlives its scene. A second one goes with its object.
+/// Base class of singletons that survive scene changes. If there's an instance already, a new component
+/// destroys its own object.
 template <typename T>
 class SingletonComponentBase : public engine::Component {
 public:

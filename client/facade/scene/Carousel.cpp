@@ -9,13 +9,13 @@
 using engine::Vector3;
 
 Vector3 Bezier::N_OrderBezierLerp(const std::vector<Vector3>& bezierPointList, float t) {
-    // Kept between calls: the carousel asks several times a frame.
+    // Keep this object in a static variable, so that its list isn't allocated several times per frame.
     static Telvo::VR::Bezier curve;
     curve.m_ctrlPoints = bezierPointList;
     return curve.GetPos(t);
 }
 
-// --- A picture
+// --- Item
 
 void Item::Show(engine::Ref<engine::ui::Image>& image, const char* child,
                 engine::Asset<engine::ui::Sprite> sprite) {
@@ -32,13 +32,13 @@ void Item::SetCaptionImageSprite(engine::Asset<engine::ui::Sprite> sprite) {
     Show(m_caption_Img, "Caption", std::move(sprite));
 }
 
-void Item::GoTo(Vector3 place, double seconds) {
+void Item::MoveTo(Vector3 position, double seconds) {
     m_way.Stop();
     if (seconds > 0)
         m_way = engine::Tweens::Get().Start(
-            engine::Sequence(this).Append(engine::Tween::MoveLocal(&Transform(), seconds, place)));
+            engine::Sequence(this).Append(engine::Tween::MoveLocal(&Transform(), seconds, position)));
     else
-        Transform().SetLocalPosition(place);
+        Transform().SetLocalPosition(position);
 }
 
 // --- The carousel
@@ -50,7 +50,7 @@ void BezierController::ForEachItem(Visit visit) {
     }
 }
 
-float BezierController::PlaceOf(const Item& item) const {
+float BezierController::ItemX(const Item& item) const {
     return Bezier::N_OrderBezierLerp(bezierPointList, item.BezierT()).x;
 }
 
@@ -60,7 +60,8 @@ void BezierController::OnStarted() {
     if (count == 0) return;
     space = offest + std::abs(rightDis - leftDis) / static_cast<float>(count);
     InitItem();
-    // A script may have placed the items before.
+    // Stop a MoveItems() that is already running: if a script has called InitItem() earlier, OnEnabled() has
+    // started one.
     m_steps.Stop();
     m_steps = StartTask(MoveItems());
 }
@@ -72,7 +73,7 @@ void BezierController::OnEnabled() {
 void BezierController::InitItem() {
     ForEachItem([this](Item& item, size_t i) {
         item.SetBezierT(leftDis + space * static_cast<float>(i));
-        item.GoTo({PlaceOf(item), 0, 0});
+        item.MoveTo({ItemX(item), 0, 0});
         SetImageSprite(1, item);
     });
     InitSuccess = true;
@@ -95,7 +96,7 @@ void BezierController::objMove(Item& item) {
         item.SetBezierT(rightDis - std::abs(std::fmod(item.BezierT(), 1.0f)));
         SetImageSprite(-1, item);
     }
-    item.GoTo({PlaceOf(item), 0, 0}, after || before ? 0 : GlideSeconds);
+    item.MoveTo({ItemX(item), 0, 0}, after || before ? 0 : GlideSeconds);
 }
 
 void BezierController::SetImageSprite(int32_t dir, Item& item) {

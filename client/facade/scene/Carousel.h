@@ -9,23 +9,25 @@
 
 inline namespace OwnSymbols {
 
-/// Curves through any number of points that pull at them.
+/// Bezier curves with any number of control points.
 class Bezier {
 public:
-    /// At `t`, from 0 to 1; zero without points.
+    /// Returns the curve's point at `t`, which goes from 0 to 1 along the curve. Returns the zero vector if
+    /// there are no control points.
     static engine::Vector3 N_OrderBezierLerp(const std::vector<engine::Vector3>& bezierPointList, float t);
     static engine::Vector3 OnlyKeepX(engine::Vector3 v) { return {v.x, 0, 0}; }
 };
 
-/// A picture of the carousel, on its child "icon", with a caption on its child "Caption".
+/// An item of the carousel. Its child "icon" shows the picture, and its child "Caption" the caption.
 class Item : public engine::Component {
 public:
     float BezierT() const { return bezierT; }
     void SetBezierT(float value) { bezierT = value; }
     void SetImageSprite(engine::Asset<engine::ui::Sprite> sprite);
     void SetCaptionImageSprite(engine::Asset<engine::ui::Sprite> sprite);
-    /// Within so many seconds, or at once; wherever it was going before.
-    void GoTo(engine::Vector3 place, double seconds = 0);
+    /// Moves the item to `position`, relative to its parent, within `seconds`, or at once if `seconds` is 0.
+    /// Ends an earlier move.
+    void MoveTo(engine::Vector3 position, double seconds = 0);
 
     BOOST_DESCRIBE_CLASS(Item, (engine::Component), (), (), ())
 
@@ -38,30 +40,32 @@ private:
     engine::Ref<engine::ui::Image> m_Img, m_caption_Img;
 };
 
-/// Pictures that glide past along a curve. What leaves it at one end comes back at the other with another
-/// picture.
+/// A carousel that moves pictures along a curve, step by step. An item that leaves the curve at one end comes
+/// back at the other end with another picture.
 class BezierController : public engine::Component {
 public:
-    /// Places on the curve, from 0 to 1: of the first picture, and where others come back.
+    /// Positions on the curve, from 0 to 1. `leftDis`: where the first item starts. `rightDis`: where an item
+    /// appears again after it has left the curve.
     float leftDis = 0.05f, rightDis = 0.95f;
-    /// More space between them, and longer steps.
+    /// Extra distance between neighbouring items; 1 is the whole curve. Also makes the items move faster: in
+    /// each step, they move `1 + offest` times as far.
     float offest = 0;
-    /// Seconds between two steps.
+    /// Seconds between two steps of the carousel.
     float waitSeconds = 3;
-    /// Each of its children has an Item.
+    /// Parent of the items. Each child needs an Item component.
     engine::Ref<engine::Transform> content;
     std::vector<engine::Asset<engine::ui::Sprite>> spriteList, captionSpriteList;
-    /// Only their x counts.
+    /// Control points of the curve. Only their x coordinates are used.
     std::vector<engine::Vector3> bezierPointList;
     float space = 0;
     bool InitSuccess = false;
-    /// Of the picture given out last.
+    /// Index of the picture that was last assigned to an item; -1 if none has been assigned yet.
     int32_t currentIndex = -1;
 
     void InitItem();
     void SetImageSprite(int32_t dir, Item& item);
     void objMove(Item& item);
-    /// Draws the curve's beginning.
+    /// Draws the first tenth of the curve with the object's LineRenderer.
     void Bezier_Creat();
 
     void OnStarted() override;
@@ -76,7 +80,7 @@ public:
 
 private:
     engine::Task<> MoveItems();
-    float PlaceOf(const Item& item) const;
+    float ItemX(const Item& item) const;
     template <typename Visit>
     void ForEachItem(Visit visit);
 

@@ -6,9 +6,9 @@
 
 bool ChooseEnvironment::OnUIEventListener(const std::string& EventType, engine::SceneObject& go) {
     if (EventType == "Close") {
-        // It may set another one.
+        // Call a copy, because the callback may assign another function to `onClose`.
         const auto tell = onClose;
-        engine::Tell(tell);
+        engine::CallHook(tell);
         return false;
     }
     if (EventType.find("Env") == std::string::npos) return false;
@@ -17,7 +17,7 @@ bool ChooseEnvironment::OnUIEventListener(const std::string& EventType, engine::
     Reset();
     SetColor(go, {0, 1, 0, 1});
     const auto tell = onChooseEnvironment;
-    engine::Tell(tell, *number);
+    engine::CallHook(tell, *number);
     return false;
 }
 

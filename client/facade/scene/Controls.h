@@ -1,6 +1,6 @@
 #pragma once
 
-#include "client/facade/OwnInstance.h"
+#include "client/facade/ScriptSingleton.h"
 #include "client/facade/events/Events.h"
 #include "client/player/control/GesturePanel.h"
 #include "client/player/teleport/TeleportLaserAutoHide.h"
@@ -8,8 +8,7 @@
 #include "client/ui/events/UIHandlers.h"
 #include "client/ui/widgets/SliderEndDrag.h"
 
-// What scenes put on windows and controls. The client's own kinds do the work; scenes know them by these
-// names.
+// Components for windows and controls. They are the client's own classes under the names that scenes use.
 
 inline namespace OwnSymbols {
 
@@ -30,11 +29,12 @@ class TeleportLaserAutoHide : public Telvo::APPFramework::InputSDK::TeleportLase
                          (), ())
 };
 
-class PlayerUI : public Telvo::VR::Vask::OwnInstance<PlayerUI, Telvo::Zuzi::QEL::MetaEntrance::PlayerUI> {
+class PlayerUI : public Telvo::VR::Vask::ScriptSingleton<PlayerUI, Telvo::Zuzi::QEL::MetaEntrance::PlayerUI> {
     BOOST_DESCRIBE_CLASS(PlayerUI, (Telvo::Zuzi::QEL::MetaEntrance::PlayerUI), (), (), ())
 };
 
-/// Gives the gesture panel of its object, which it may have to add, a scene's settings.
+/// Passes the scene's settings on to the client's own GesturePanel on the same object. Adds that component
+/// if it's missing.
 class GesturePanel : public engine::Component {
 public:
     float RotationFactor = 0.3f, PixelScalingFactor = 0.01f;

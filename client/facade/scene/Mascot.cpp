@@ -9,7 +9,7 @@ namespace {
 constexpr const char* Idle = "nollo_jiqiren1_daiji";
 constexpr const char* Greet = "nollo_jiqiren1_dazhaohu";
 constexpr const char* Point = "nollo_jiqiren1_zhishifangxiang";
-/// How long one gesture blends into the next.
+/// Duration of the blend from one gesture to the next.
 constexpr float BlendSeconds = 0.25f;
 
 }  // namespace
@@ -20,25 +20,25 @@ void nollo_jiqiren_controller::OnStarted() {
     for (engine::Renderer* part : Owner().GetComponentsBelow<engine::Renderer>()) {
         if (part->Owner().Name() == "Face") m_face = part;
     }
-    // Dark until there is a film.
+    // Keep the face dark until the first video frame has arrived.
     if (m_face) m_face->OwnMaterial()->SetMainTexture(engine::Asset<engine::Texture>::Make(1, 1));
-    // Idling already, it would get no face.
+    // Open the idle film here, because Daiji() doesn't do so if the animator is idling already.
     if (video && !videoClips.empty()) video->Open(videoClips.front(), true);
     Daiji();
 }
 
 void nollo_jiqiren_controller::OnFrame() {
-    // Between two films it keeps the last picture.
+    // Picture() is null while the next film is loading. The robot's face then keeps showing the last frame.
     if (!m_face || !video || !video->Picture()) return;
     const auto material = m_face->OwnMaterial();
     if (material->MainTexture() != video->Picture()) material->SetMainTexture(video->Picture());
 }
 
-void nollo_jiqiren_controller::Daiji() { Gesture(Idle, 0, -90, true); }
-void nollo_jiqiren_controller::Dazhaohu() { Gesture(Greet, 1, -90, false); }
-void nollo_jiqiren_controller::Zhishifangxiang() { Gesture(Point, 2, 0, false); }
+void nollo_jiqiren_controller::Daiji() { PlayGesture(Idle, 0, -90, true); }
+void nollo_jiqiren_controller::Dazhaohu() { PlayGesture(Greet, 1, -90, false); }
+void nollo_jiqiren_controller::Zhishifangxiang() { PlayGesture(Point, 2, 0, false); }
 
-void nollo_jiqiren_controller::Gesture(const char* state, int32_t clip, float angle, bool loops) {
+void nollo_jiqiren_controller::PlayGesture(const char* state, int32_t clip, float angle, bool loops) {
     if (video) video->loop = loops;
     Play(state, clip, angle);
 }
@@ -47,17 +47,18 @@ void nollo_jiqiren_controller::Play(const std::string& stateName, int32_t clipIn
     if (isWaitAnimator || !animator || !ActiveAndEnabled()) return;
     const engine::Animator::Info current = animator->Current();
     if (current.Is(stateName)) return;
-    // Gestures begin from idling alone.
+    // Gestures only start while the robot idles. If it's doing something else, let it idle instead of playing
+    // the gesture.
     if (stateName != Idle && !current.Is(Idle)) return Daiji();
     isWaitAnimator = true;
     Rotate(angle);
     animator->CrossFade(stateName, BlendSeconds);
     if (video && clipIndex >= 0 && static_cast<size_t>(clipIndex) < videoClips.size())
         video->Open(videoClips[static_cast<size_t>(clipIndex)], true);
-    m_gesture = StartTask(PlayFace());
+    m_gesture = StartTask(AwaitGestureEnd());
 }
 
-engine::Task<> nollo_jiqiren_controller::PlayFace() {
+engine::Task<> nollo_jiqiren_controller::AwaitGestureEnd() {
     constexpr float Settled = 0.1f;
     co_await engine::Seconds(Settled);
     const float length = animator ? animator->Current().length : 0;
@@ -72,16 +73,16 @@ void nollo_jiqiren_controller::Rotate(float eulerAngles) {
     if (!ActiveAndEnabled()) return;
     m_turn.Stop();
     m_heading = eulerAngles;
-    m_turn = StartTask(Turn(eulerAngles));
+    m_turn = StartTask(TurnTo(eulerAngles));
 }
 
-engine::Task<> nollo_jiqiren_controller::Turn(float to) {
+engine::Task<> nollo_jiqiren_controller::TurnTo(float to) {
     float from = Transform().LocalRotation().EulerAngles().y;
     if (from > 180) from = std::fmod(from, 360.0f) - 360;
     const auto face = [this](float angle) {
         Transform().SetLocalRotation(engine::Quaternion::Euler({0, angle, 0}));
     };
-    // It is a robot: it turns in steps, each some whole milliseconds after the other.
+    // Turn in visible steps, as a robot does. The pause between two steps is a whole number of milliseconds.
     constexpr float Steps = 20;
     const float pause = std::trunc(RotateTime * 1000 / Steps) / 1000;
     for (float time = 0; time < pause * Steps;) {

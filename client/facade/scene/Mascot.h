@@ -9,36 +9,37 @@
 
 inline namespace OwnSymbols {
 
-/// The assistant's robot: gestures of its body, each with a film on its face that lasts as long. The part of
-/// its model that is named "Face" shows the film.
+/// The little robot that accompanies the assistant, a character who answers questions. The robot can play
+/// gestures. During a gesture, its face shows a film of the same length. The face is the part of the model
+/// that is named "Face".
 ///
-/// It plays one gesture at a time and idles between them; what is asked for meanwhile is left out.
+/// Between two gestures, the robot idles. Calls for another gesture are ignored while one is playing.
 class nollo_jiqiren_controller : public engine::Component {
 public:
-    /// The one created last.
+    /// The instance that was created last.
     inline static engine::Ref<nollo_jiqiren_controller> Instance;
 
-    /// The face's films: idle, greeting, pointing.
+    /// Films for the robot's face, in this order: idle, greeting, pointing.
     std::vector<std::string> videoClips;
-    /// Seconds that a turn takes.
+    /// Seconds that the robot takes to turn to a new angle.
     float RotateTime = 1;
     engine::Ref<engine::VideoPlayer> video;
     engine::Ref<engine::Animator> animator;
     bool isWaitAnimator = false;
 
-    // It idles, greets, and points the way that it then looks.
+    // The next three functions play the gestures: idling, greeting, and pointing ahead.
 
     void Daiji();
     void Dazhaohu();
     void Zhishifangxiang();
 
     void Play(const std::string& stateName, int32_t clipIndex, float angle);
-    /// To so many degrees around, in the own space of its parent.
+    /// Turns the robot around the vertical axis to this angle, in degrees, relative to its parent.
     void Rotate(float eulerAngles);
 
     void OnCreated() override { Instance = this; }
     void OnStarted() override;
-    /// Whatever it was doing when it was switched off.
+    /// Lets the robot idle, whatever it was doing when it was disabled.
     void OnEnabled() override { Daiji(); }
     void OnFrame() override;
     void OnDisabled() override;
@@ -47,13 +48,13 @@ public:
                          (videoClips, RotateTime, Daiji, Dazhaohu, Zhishifangxiang), (), ())
 
 private:
-    engine::Task<> PlayFace();
-    engine::Task<> Turn(float to);
-    void Gesture(const char* state, int32_t clip, float angle, bool loops);
+    engine::Task<> AwaitGestureEnd();
+    engine::Task<> TurnTo(float to);
+    void PlayGesture(const char* state, int32_t clip, float angle, bool loops);
 
     engine::Ref<engine::Renderer> m_face;
     engine::TaskHandle m_turn, m_gesture;
-    /// Where the turn ends.
+    /// Angle at which the current turn ends, in degrees.
     float m_heading = 0;
 };
 

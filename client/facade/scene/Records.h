@@ -9,7 +9,7 @@
 #include "client/framework/CheckProcedure.h"
 #include "engine/render/animation/AnimationClip.h"
 
-// What scenes and scripts note down on their objects; the client reads none of it.
+// Components and structs that only store data for scripts. The client doesn't read them.
 
 inline namespace OwnSymbols {
 
@@ -29,7 +29,7 @@ BOOST_DESCRIBE_STRUCT(AnimCtrl, (), (animName, animGo, on, onLoop))
 
 class AnimCtrlStore : public Telvo::VR::Vask::NetworkObject {
 public:
-    /// Has a player for films.
+    /// The object that has the video player.
     engine::Ref<engine::SceneObject> ReelcastVidPlayer;
     std::vector<AnimGo> AnimGos;
     AnimCtrl defaultAnim;
@@ -53,7 +53,7 @@ public:
     BOOST_DESCRIBE_CLASS(AnimationExport, (engine::Component), (allAnimClips), (), ())
 };
 
-/// What whoever makes avatars keeps of their parts.
+/// Data about the parts of an avatar, for tools that create avatars.
 class ModelEquipmentPart : public engine::Component {
 public:
     using Setting = Telvo::Zuzi::QEL::Config::Define::Avatar::ModelEquipmentPartSetting;
@@ -71,12 +71,13 @@ public:
     BOOST_DESCRIBE_CLASS(ModelEquipmentPart, (engine::Component), (), (), ())
 };
 
-/// On templates that shouldn't be loaded by themselves.
+/// Marks templates that should be loaded only as parts of others. This is a mark for scripts: the client
+/// ignores it.
 class DontLoadPrefabMark : public engine::Component {
     BOOST_DESCRIBE_CLASS(DontLoadPrefabMark, (engine::Component), (), (), ())
 };
 
-/// What a script steers with.
+/// Base class for joysticks that scripts implement.
 class AbstractJoystick : public engine::Component {
 public:
     virtual float Horizontal() const = 0;
@@ -85,7 +86,8 @@ public:
     BOOST_DESCRIBE_CLASS(AbstractJoystick, (engine::Component), (), (), ())
 };
 
-/// Stands for the client's fixed joystick in scenes of scripts, and steers nobody.
+/// Stands in for the client's own fixed joystick, so that scripts can refer to this class. Doesn't move the
+/// player.
 class FixedJoystick : public engine::Component {
 public:
     std::function<void()> pointerDown, pointerUp;
@@ -96,7 +98,7 @@ public:
     BOOST_DESCRIBE_CLASS(FixedJoystick, (engine::Component), (), (), ())
 };
 
-/// What a script's task can wait for.
+/// Base class of steps that a script's task can wait for.
 using VaskBaseYieldInstruction = Telvo::APPFramework::Utility::BaseYieldInstruction;
 
 }  // namespace OwnSymbols

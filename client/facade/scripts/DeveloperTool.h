@@ -3,23 +3,23 @@
 #include <set>
 
 #include "client/facade/NetworkAvatar.h"
-#include "client/facade/OwnInstance.h"
+#include "client/facade/ScriptSingleton.h"
 #include "client/player/control/AbstractJoystick.h"
 #include "client/ui/ChooseScene.h"
 
-// What developers' tools are built against in place of the client's own classes.
+// Classes that developers' tools use in place of the client's classes with the same names.
 
 namespace Telvo::VR::Vask::DeveloperTool {
 
-/// The list of places, as the start screens have it.
+/// An entry in ChooseScene, the list from which the user chooses a space.
 class ChooseSceneItem : public Zuzi::QEL::MetaEntrance::ChooseSceneItem {
     BOOST_DESCRIBE_CLASS(ChooseSceneItem, (Zuzi::QEL::MetaEntrance::ChooseSceneItem), (), (), ())
 };
-class ChooseScene : public OwnInstance<ChooseScene, Zuzi::QEL::MetaEntrance::ChooseScene> {
+class ChooseScene : public ScriptSingleton<ChooseScene, Zuzi::QEL::MetaEntrance::ChooseScene> {
     BOOST_DESCRIBE_CLASS(ChooseScene, (Zuzi::QEL::MetaEntrance::ChooseScene), (), (), ())
 };
 
-/// Has the settings of the own player's walk, and moves nobody.
+/// Stores settings for the user's walking, but doesn't move the player.
 class PlayerJoystickController : public engine::Component {
 public:
     enum class UserInteractionOperationSet : int32_t { MOVE, LOOK, ZOOM };
@@ -36,7 +36,8 @@ public:
 
     NetworkAvatar* NetAvatar();
     void SetNetAvatar(NetworkAvatar* value) { _netAvatar = value; }
-    /// The rig's origin, unless another place was set.
+    /// Returns the transform that was set with SetPlayerTrans(). If none was set, returns the transform that
+    /// moves the user.
     engine::Transform* playerTrans();
     void SetPlayerTrans(engine::Transform* value) { _playerTrans = value; }
 

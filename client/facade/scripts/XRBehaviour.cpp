@@ -8,7 +8,7 @@ namespace Host = APPFramework::Utility;
 
 void XRBehaviourOrbix::OnCreated() {
     Host::TryAttach(*this, [this] {
-        const std::string fault = Host::AttachInner<XRBehaviour>(*this);
+        const std::string fault = Host::AttachClientScript<XRBehaviour>(*this);
         if (!fault.empty()) APPFramework::Utility::LoggerUtils::Log(fault);
         Owner().SetActive(true);
     });
@@ -17,10 +17,10 @@ void XRBehaviourOrbix::OnCreated() {
 namespace DeveloperTool {
 
 void XRBehaviourOrbix::OnCreated() {
-    Host::TryAttach(*this, [this] { Host::AttachKept<XRBehaviour, Vask::XRBehaviour>(*this); });
+    Host::TryAttach(*this, [this] { Host::AttachSpaceScript<XRBehaviour, Vask::XRBehaviour>(*this); });
 }
 
-XRBehaviour* XRBehaviourOrbix::DllClass() { return Host::FetchKept<XRBehaviour>(*this); }
+XRBehaviour* XRBehaviourOrbix::DllClass() { return Host::GetOrAddSpaceScript<XRBehaviour>(*this); }
 
 }  // namespace DeveloperTool
 

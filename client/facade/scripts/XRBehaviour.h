@@ -3,8 +3,10 @@
 #include "client/framework/Singleton.h"
 #include "client/framework/modules/XRBehaviour.h"
 
-// Scripts whose classes come with a module. A scene names the class in a placeholder, which attaches it when
-// the object wakes up. See ScriptNotices for what a script may override.
+// Base classes for scripts whose code is in a module, a downloaded library. A scene can't contain such a
+// script itself. Instead, it contains an XRBehaviourOrbix with the name of the script's class. This component
+// adds the script when the object becomes active for the first time. ScriptCallbacks lists the callbacks that
+// a script can override.
 //
 //     class Greeter : public Telvo::VR::Vask::XRBehaviour {
 //     public:
@@ -17,7 +19,7 @@ using APPFramework::Utility::BehaviourParamas;
 
 class XRBehaviourOrbix;
 
-/// The base of scripts in the client's own module.
+/// Base class for scripts in the client's own module, which all spaces share.
 class XRBehaviour : public APPFramework::Utility::ScriptBehaviour<XRBehaviourOrbix> {
     using Base = APPFramework::Utility::ScriptBehaviour<XRBehaviourOrbix>;
     BOOST_DESCRIBE_CLASS(XRBehaviour, (Base), (), (), ())
@@ -26,7 +28,8 @@ class XRBehaviour : public APPFramework::Utility::ScriptBehaviour<XRBehaviourOrb
 class XRBehaviourOrbix : public engine::Component {
 public:
     std::string scriptClassName;
-    // For the script.
+    // Data from the scene for the script. The script reads the next three fields through `BaseMono`, its
+    // reference to this component.
     std::string OtherData;
     std::vector<BehaviourParamas> ExtralDatas;
     bool NeedUpdate = true;
@@ -37,7 +40,7 @@ public:
                          (scriptClassName, OtherData, ExtralDatas, NeedUpdate), (), ())
 };
 
-/// Runs the tasks of scripts that go on when the scene changes.
+/// Runs scripts' tasks that must continue after a scene change: `CoroutineVask::Instance()->StartTask(...)`.
 class CoroutineVask : public Singleton2<CoroutineVask> {
 public:
     void OnCreated() override { Owner().SurviveSceneLoads(); }
@@ -53,7 +56,7 @@ using APPFramework::Utility::BehaviourParamas;
 
 class XRBehaviourOrbix;
 
-/// The base of scripts in the modules of worlds.
+/// Base class for scripts in the module of a single space.
 class XRBehaviour : public APPFramework::Utility::ScriptBehaviour<XRBehaviourOrbix> {
     using Base = APPFramework::Utility::ScriptBehaviour<XRBehaviourOrbix>;
     BOOST_DESCRIBE_CLASS(XRBehaviour, (Base), (), (), ())
@@ -62,13 +65,14 @@ class XRBehaviour : public APPFramework::Utility::ScriptBehaviour<XRBehaviourOrb
 class XRBehaviourOrbix : public engine::Component {
 public:
     std::string scriptClassName;
-    // For the script.
+    // Data from the scene for the script. The script reads the next two fields through `BaseMono`, its
+    // reference to this component.
     std::string OtherData;
     std::vector<BehaviourParamas> ExtralDatas;
     bool bInit = false;
     engine::Ref<XRBehaviour> GenClass;
 
-    /// What is attached. One that isn't there yet is added and gets its Init(); none when that can't be.
+    /// Returns the script. If it doesn't exist yet, adds it and calls its Init(). Returns null if that fails.
     XRBehaviour* DllClass();
 
     void OnCreated() override;

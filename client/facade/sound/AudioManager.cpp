@@ -26,20 +26,21 @@ private:
     const float m_originVolume;
 };
 
-/// A script may bring the screen later, or another one.
+/// Controls the sound of a video screen. Looks for the screen in each call, because a script may add or
+/// replace it later.
 class BasePlayerAudioProvider : public AudioProvider {
 public:
     explicit BasePlayerAudioProvider(engine::SceneObject& object) : m_object(&object) {}
     bool IsPlaying() override {
-        const auto screen = Screen();
+        const auto screen = FindMediaPlayer();
         return screen && screen->GetCurrentState() == MediaPlayerCtrlX::MediaState::PLAYING;
     }
     void SetOriginVolumePercent(float volumePercent) override {
-        if (const auto screen = Screen()) screen->SetVolume(volumePercent);
+        if (const auto screen = FindMediaPlayer()) screen->SetVolume(volumePercent);
     }
 
 private:
-    engine::Maybe<MediaPlayerCtrlX> Screen() const {
+    engine::Maybe<MediaPlayerCtrlX> FindMediaPlayer() const {
         return m_object ? m_object->GetComponent<MediaPlayerCtrlX>() : nullptr;
     }
 
@@ -59,7 +60,7 @@ private:
     const engine::Ref<engine::SceneObject> m_object;
 };
 
-std::unique_ptr<AudioProvider> ProviderFor(AudioOrigin origin, engine::SceneObject& object) {
+std::unique_ptr<AudioProvider> MakeProvider(AudioOrigin origin, engine::SceneObject& object) {
     switch (origin) {
         case AudioOrigin::AudioSource:
             return std::make_unique<AudioSourceProvider>(object);
@@ -74,10 +75,10 @@ std::unique_ptr<AudioProvider> ProviderFor(AudioOrigin origin, engine::SceneObje
 
 }  // namespace
 
-// --- One sound
+// --- AudioDefinition
 
 void AudioDefinition::OnStarted() {
-    if (originGo) m_Provider = ProviderFor(originType, *originGo);
+    if (originGo) m_Provider = MakeProvider(originType, *originGo);
     AudioManager::Instance()->Regist(*this);
 }
 
@@ -93,7 +94,7 @@ void AudioDefinition::SetToDefaultVolumePercent() {
     if (m_Provider) m_Provider->SetToDefaultPercent();
 }
 
-// --- All of them
+// --- AudioManager
 
 void AudioManager::OnCreated() {
     Owner().SurviveSceneLoads();
@@ -144,7 +145,8 @@ void AudioManager::Regist(AudioDefinition& ad) {
 
 void AudioManager::UnRegist(AudioDefinition& ad) {
     if (IsBackground(ad)) {
-        // Another one may have taken its place.
+        // Reset the pointer only if it still refers to this sound: another one may have become the background
+        // music.
         if (m_AduioBackground == &ad) m_AduioBackground = nullptr;
         return;
     }
@@ -161,7 +163,7 @@ void AudioManager::UpdateVolumeEffect(float v) {
     volume_effect = v;
     for (List* list : {&m_AduioEffect, &m_basePlayer, &m_soundInObject}) {
         std::erase_if(*list, [](const auto& entry) { return !entry; });
-        // Switching an object off may end others.
+        // Use a copy of the list: deactivating an object may remove other sounds from it.
         const List now = *list;
         for (const auto& entry : now) {
             if (entry) entry->SetOriginVolumePercent(v);

@@ -11,11 +11,11 @@ namespace Telvo::VR::Vask::Global {
 /// Where an object's sound comes from.
 enum class AudioOrigin : int32_t {
     AudioSource = 0,
-    /// Nobody's business here.
+    /// A video player's own sound. AudioManager doesn't change its volume.
     VideoPlayer = 1,
-    /// A MediaPlayerCtrlX.
+    /// The sound of the film that a MediaPlayerCtrlX on the object plays.
     BasePlayer = 2,
-    /// The object sounds while it is switched on.
+    /// Whatever can be heard while the object is active. AudioManager deactivates the object to silence it.
     AudioInObject = 3,
 };
 BOOST_DESCRIBE_ENUM(AudioOrigin, AudioSource, VideoPlayer, BasePlayer, AudioInObject)
@@ -23,17 +23,18 @@ BOOST_DESCRIBE_ENUM(AudioOrigin, AudioSource, VideoPlayer, BasePlayer, AudioInOb
 enum class SoundType : int32_t { Sound_Background = 0, Sound_Effect, Sound_Player, Sound_RTC_AI };
 BOOST_DESCRIBE_ENUM(SoundType, Sound_Background, Sound_Effect, Sound_Player, Sound_RTC_AI)
 
-/// Knows how one kind of sound gets louder. Does nothing once that sound is gone.
+/// Controls the sound of one object. There is a subclass for each AudioOrigin that AudioManager handles. Does
+/// nothing if the sound no longer exists.
 class AudioProvider {
 public:
     virtual ~AudioProvider() = default;
     virtual bool IsPlaying() = 0;
-    /// Of the loudness that the scene gave it.
+    /// Sets the volume relative to the one that the scene defines: 1 leaves it unchanged, 0 is silent.
     virtual void SetOriginVolumePercent(float volumePercent) = 0;
     virtual void SetToDefaultPercent() { SetOriginVolumePercent(1); }
 };
 
-/// Marks an object that sounds, so that the user's volumes count for it.
+/// Marks an object's sound, so that AudioManager applies the user's volumes to it.
 class AudioDefinition : public engine::Component {
 public:
     SoundType soundType = SoundType::Sound_Background;
@@ -53,17 +54,19 @@ private:
     std::unique_ptr<AudioProvider> m_Provider;
 };
 
-/// The volumes of a scene's sounds: one for the music, one for all else. Everything is silent until the first
-/// world has loaded.
+/// Applies the user's volumes to a scene's sounds: one to the background music, one to all other sounds. Both
+/// volumes are 0 until they are set.
 class AudioManager : public Singleton2<AudioManager> {
 public:
-    /// The end of the loading changes no volume.
+    /// If false, both volumes are set to 1 when OnBigWorldFirstTimeLoadFinished is posted: each time the
+    /// parts of a world near the user have loaded.
     bool IgnoreLoadEnd = false;
 
-    /// 0 to 1, of what each sound has by itself.
+    /// UpdateVolumeBG() sets the volume of the background music, UpdateVolumeEffect() that of all other
+    /// sounds. `v` goes from 0 to 1 and is relative to each sound's own volume.
     void UpdateVolumeBG(float v);
     void UpdateVolumeEffect(float v);
-    /// Both are full again.
+    /// Sets the volumes of the background music and of all other sounds to 1.
     void SetVolumeBack();
     void SetAudioIfNotPresent(engine::SceneObject& gameObject, AudioOrigin audioOrigin, SoundType soundType);
 
@@ -79,7 +82,9 @@ public:
 
 private:
     using List = std::vector<engine::Ref<AudioDefinition>>;
-    /// None for what isn't managed.
+    /// Returns the list for sounds with the `originType` of `ad`: `m_AduioEffect`, `m_basePlayer` or
+    /// `m_soundInObject`. Returns null for AudioOrigin::VideoPlayer, whose volume AudioManager doesn't
+    /// change.
     List* ListOf(const AudioDefinition& ad);
     static bool IsBackground(const AudioDefinition& ad);
     void OnLoaded();

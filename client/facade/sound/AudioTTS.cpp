@@ -10,7 +10,8 @@ void AudioTTS::OnCreated() {
     impl->OnTTSStringComplete = OnTTSStringComplete;
     impl->OnTTSError = OnTTSError;
     impl->OnPlayEnd = OnPlayEnd;
-    // It was created before it knew all this.
+    // AddComponent() has already run the OnCreated() of `impl`, before `Loop` and `PlayOnAwake` were set. So
+    // apply these two fields here.
     if (const auto source = impl->GetAudioSource()) source->loop = Loop;
     if (PlayOnAwake) impl->Play();
 }

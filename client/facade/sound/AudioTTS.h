@@ -4,7 +4,8 @@
 
 namespace Telvo::VR::Vask::Global {
 
-/// Speaks prompts by their keys; see the session's class of the same name, which it adds.
+/// Lets scene scripts play recorded voice prompts. Adds the client's own AudioTTS to its object and passes
+/// calls on to it. See that class for the functions.
 class AudioTTS : public engine::Component {
 public:
     using Core = Zuzi::QEL::MetaCore::AudioTTS;

@@ -20,7 +20,9 @@ BorderAxis::BorderAxis(int source, int target, int middle) {
     m_t2 = (f + x0) / w2;
     const double slope = (m_u1 - m_u2) / (m_t1 - m_t2);
     m_middle = {0, slope, (m_u2 * m_t1 - m_u1 * m_t2) / (m_t1 - m_t2)};
-    // From 0 and to 1, each with the middle's slope where they meet it. A border of no width isn't used.
+    // The first border's curve begins at 0, the last border's curve ends at 1. Where they meet the straight
+    // line of the middle, they have its value and slope. A border of width 0 needs no curve, so avoid the
+    // division by zero.
     const double a = m_t1 > 0 ? (m_t1 * slope - m_u1) / (m_t1 * m_t1) : 0;
     m_first = {a, slope - 2 * m_t1 * a, 0};
     const double rest = m_t2 - 1;
@@ -30,18 +32,19 @@ BorderAxis::BorderAxis(int source, int target, int middle) {
 }
 
 double BorderAxis::Curve::Invert(double value) const {
-    // As straight as the middle when both borders are equally wide.
+    // If the borders are equally wide in both images, the curve is a straight line: `a` is nearly 0, so don't
+    // divide by it.
     constexpr double Straight = 1e-9;
     if (std::abs(a) < Straight) return (value - c) / b;
     return (std::sqrt(std::max(b * b + 4 * a * (value - c), 0.0)) - b) / (2 * a);
 }
 
-float BorderAxis::Source(float t) const {
+float BorderAxis::ToSource(float t) const {
     const Curve& curve = t < m_t1 ? m_first : t > m_t2 ? m_last : m_middle;
     return static_cast<float>(curve.At(t));
 }
 
-float BorderAxis::Target(float u) const {
+float BorderAxis::ToTarget(float u) const {
     const Curve& curve = u < m_u1 ? m_first : u > m_u2 ? m_last : m_middle;
     return static_cast<float>(curve.Invert(u));
 }
@@ -65,7 +68,7 @@ Asset<Texture> Remap(const Texture& source, int width, int height, const BorderA
     return target;
 }
 
-void Check(const Texture& a, int width, int height, int middleWidth, int middleHeight) {
+void RequireSmallerMiddle(const Texture& a, int width, int height, int middleWidth, int middleHeight) {
     if (middleWidth <= 0 || middleHeight <= 0 || std::min(a.Width(), width) <= middleWidth ||
         std::min(a.Height(), height) <= middleHeight)
         throw engine::InvalidArgumentError(
@@ -75,16 +78,16 @@ void Check(const Texture& a, int width, int height, int middleWidth, int middleH
 }  // namespace
 
 Asset<Texture> WarpBorders(const Texture& source, int width, int height, int middleWidth, int middleHeight) {
-    Check(source, width, height, middleWidth, middleHeight);
+    RequireSmallerMiddle(source, width, height, middleWidth, middleHeight);
     return Remap(source, width, height, {source.Width(), width, middleWidth},
-                 {source.Height(), height, middleHeight}, &BorderAxis::Source);
+                 {source.Height(), height, middleHeight}, &BorderAxis::ToSource);
 }
 
 Asset<Texture> UnwarpBorders(const Texture& warped, int width, int height, int middleWidth,
                              int middleHeight) {
-    Check(warped, width, height, middleWidth, middleHeight);
+    RequireSmallerMiddle(warped, width, height, middleWidth, middleHeight);
     return Remap(warped, width, height, {width, warped.Width(), middleWidth},
-                 {height, warped.Height(), middleHeight}, &BorderAxis::Target);
+                 {height, warped.Height(), middleHeight}, &BorderAxis::ToTarget);
 }
 
 void SavePng(const Texture& picture, const std::string& folder, const std::string& name) {

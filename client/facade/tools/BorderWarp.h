@@ -4,30 +4,32 @@
 
 #include "engine/render/Texture.h"
 
-// Pictures for screens of another shape: the middle keeps its scale, the borders are stretched or squeezed
-// smoothly.
+// Fits images to screens with another aspect ratio. The middle keeps its scale, and the borders are smoothly
+// stretched or squeezed.
 
 namespace Telvo::Tools {
 
-/// One direction of the picture, in parts of its length.
+/// Converts positions along one axis between the source image and the target image. Positions are fractions
+/// of the image's length, from 0 to 1.
 ///
 ///     const BorderAxis across(1600, 1920, 1280);
-///     across.Source(across.Target(0.5f));    // 0.5
+///     across.ToSource(across.ToTarget(0.5f));    // 0.5
 class BorderAxis {
 public:
-    /// All in pixels; the middle has to be smaller than both.
+    /// Takes the lengths of the source image, the target image and the middle in pixels. The middle is the
+    /// part that keeps its scale, and must be smaller than both images.
     BorderAxis(int source, int target, int middle);
 
-    /// Where in the source a place of the target comes from, and back.
-    float Source(float t) const;
-    float Target(float u) const;
+    /// ToSource() converts a position in the target image to the source image. ToTarget() does the reverse.
+    float ToSource(float t) const;
+    float ToTarget(float u) const;
 
 private:
-    /// a t² + b t + c.
+    /// The polynomial a t² + b t + c.
     struct Curve {
         double a, b, c;
         double At(double t) const { return (a * t + b) * t + c; }
-        /// The place that is between 0 and 1.
+        /// Returns the t between 0 and 1 for which At(t) is `value`.
         double Invert(double value) const;
     };
 
@@ -35,14 +37,16 @@ private:
     Curve m_first, m_middle, m_last;
 };
 
-/// Throws an InvalidArgumentError when the middle isn't smaller than both pictures.
+/// Resizes `source` to `width` x `height` pixels, but keeps the scale of its middle. Throws an
+/// InvalidArgumentError if the middle isn't smaller than both the source and the result.
 engine::Asset<engine::Texture> WarpBorders(const engine::Texture& source, int width, int height,
                                            int middleWidth, int middleHeight);
-/// Back into the size that it had.
+/// Reverses WarpBorders(). `width` and `height` are the size of the original image.
 engine::Asset<engine::Texture> UnwarpBorders(const engine::Texture& warped, int width, int height,
                                              int middleWidth, int middleHeight);
 
-/// Makes the folder when it is missing, and replaces a file of that name. ".png" is added unless it is there.
+/// Writes a PNG file. Creates the folder if necessary, and replaces an existing file. Adds ".png" to `name`
+/// if it's missing.
 void SavePng(const engine::Texture& picture, const std::string& folder, const std::string& name);
 
 }  // namespace Telvo::Tools

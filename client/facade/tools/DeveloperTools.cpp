@@ -22,9 +22,9 @@ namespace {
 
 std::string ToolsFolder() { return engine::folders::Persistent() + "/Tools"; }
 
-/// Draws it into a picture of that size, through the material if there is one.
-Asset<Texture> Redraw(const Asset<Texture>& source, int width, int height,
-                      const Asset<engine::Material>& through) {
+/// Returns a copy of `source` with this size. If `through` isn't null, draws the copy with this material.
+Asset<Texture> RenderCopy(const Asset<Texture>& source, int width, int height,
+                          const Asset<engine::Material>& through) {
     const auto target = RenderTexture::GetTemporary({.width = width, .height = height});
     if (through)
         engine::DrawTexture(source, target, *through);
@@ -37,7 +37,7 @@ Asset<Texture> Redraw(const Asset<Texture>& source, int width, int height,
 
 }  // namespace
 
-// --- Pictures
+// --- Images and videos
 
 void ProcessPic::Save1() {
     const Asset<Texture> source = DeCompress(sourceTex);
@@ -55,12 +55,12 @@ bool ProcessPic::SaveTextureToPNG(const Asset<Texture>& tex, const std::string& 
 }
 
 Asset<Texture> ProcessPic::DeCompress(const Asset<Texture>& source) {
-    return source->Bytes().empty() ? Redraw(source, source->Width(), source->Height(), nullptr) : source;
+    return source->Bytes().empty() ? RenderCopy(source, source->Width(), source->Height(), nullptr) : source;
 }
 
 void ProcessVideo::OnStarted() {
     vp = GetComponent<engine::VideoPlayer>();
-    if (!vp) return engine::LogError("{0} has no film to write", Owner().Name());
+    if (!vp) return engine::LogError("{0} has no VideoPlayer whose frames could be saved", Owner().Name());
     vp->frameReady += {this, &ProcessVideo::OnNewFrame};
     if (!film.empty()) vp->Open(film, true);
 }
@@ -73,7 +73,7 @@ void ProcessVideo::OnNewFrame(int frameIdx) {
 }
 
 void ProcessVideo::SaveGradient(const Asset<Texture>& source, int frameIdx) const {
-    Save(*Redraw(source, w2, h2, mt), frameIdx);
+    Save(*RenderCopy(source, w2, h2, mt), frameIdx);
 }
 
 void ProcessVideo::Save1(const Asset<Texture>& sourceTex, int frameIdx) const {
@@ -151,19 +151,20 @@ struct Star {
     float brightness, ascension, declination, tint;
 };
 
-/// Number, brightness, two angles in degrees, something else, tint; one blank between them.
+/// Reads a line of the star catalogue. Single spaces separate its columns: number, magnitude, right ascension
+/// and declination in degrees, an unused value, and colour index.
 Star ReadStar(const std::string& line) {
     const std::vector<std::string> columns = engine::Split(line, " ");
     float values[6];
     for (size_t i = 0; i < std::size(values); ++i) {
         const auto value = i < columns.size() ? engine::ParseFloat(columns[i]) : std::nullopt;
-        if (!value) throw engine::InvalidArgumentError("A star's line can't be read: " + line);
+        if (!value) throw engine::InvalidArgumentError("Invalid line in the star catalogue: " + line);
         values[i] = *value;
     }
     return {values[1], values[2], values[3], values[5]};
 }
 
-Vector3 PlaceOf(const Star& star) {
+Vector3 StarPosition(const Star& star) {
     constexpr float Radius = 2500, Tilt = -20;
     const float ra = star.ascension * engine::DegreesToRadians,
                 dec = star.declination * engine::DegreesToRadians;
@@ -193,7 +194,7 @@ void RenderHIPStars::CreateMesh() {
     std::vector<Colour> colours;
     for (size_t i = 1; i < lines.size(); ++i) {
         const Star star = ReadStar(lines[i]);
-        places.push_back(PlaceOf(star));
+        places.push_back(StarPosition(star));
         colours.push_back(GetStarColor(star.brightness, star.tint));
     }
     SetPoints(*mesh, places, colours);

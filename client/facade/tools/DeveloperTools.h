@@ -5,23 +5,23 @@
 #include "engine/render/Camera.h"
 #include "engine/render/Renderer.h"
 
-// For scenes with which developers prepare and look at things. What they write lies below the client's
-// persistent data, in the folder "Tools".
+// Components for scenes in which developers prepare and inspect content. They write their files to the folder
+// "Tools" in the client's persistent data.
 
 inline namespace OwnSymbols {
 
-/// Brings a picture into another shape and back, and keeps all three as files: "source", "testpng" and
-/// "testpng2".
+/// Tests WarpBorders(): resizes an image, and converts the result back to the original size. Writes the
+/// original to the file "source", the resized image to "testpng" and the restored one to "testpng2".
 class ProcessPic : public engine::Component {
 public:
     engine::Asset<engine::Texture> sourceTex;
-    /// The new size, and that of the middle, which keeps its scale; in pixels.
+    /// `w2`, `h2`: the new size. `x0`, `y0`: size of the middle, which keeps its scale. All in pixels.
     int32_t w2 = 1920, h2 = 1080, x0 = 1280, y0 = 720;
 
     void Save1();
     static bool SaveTextureToPNG(const engine::Asset<engine::Texture>& tex, const std::string& path,
                                  const std::string& pngName);
-    /// One whose pixels can be read: shipped pictures live on the graphics card only.
+    /// Returns the image as a texture with readable pixels. Shipped textures exist only on the graphics card.
     static engine::Asset<engine::Texture> DeCompress(const engine::Asset<engine::Texture>& source);
 
     void OnStarted() override {
@@ -31,26 +31,30 @@ public:
     BOOST_DESCRIBE_CLASS(ProcessPic, (engine::Component), (sourceTex, w2, h2, x0, y0, Save1), (), ())
 };
 
-/// Writes the pictures of the film beside it to files, each through a material, and misses none.
+/// Writes each frame of the VideoPlayer on its object to a PNG file, from `startFrameIdx` on. Draws the
+/// frames with the material `mt`.
 class ProcessVideo : public engine::Component {
 public:
-    /// Empty takes "畸变帧" below the folder for such things.
+    /// Folder for the written files. If it's empty, they go to the folder "畸变帧" (distorted frames) in
+    /// "Tools".
     std::string ExportPNGPath;
     engine::Asset<engine::Material> mt;
-    /// As ProcessPic has them; the middle counts for Save1() alone.
+    /// `w2`, `h2`: size of the written images. `x0`, `y0`: size of the middle that keeps its scale, only used
+    /// by Save1(). All in pixels.
     int32_t w2 = 2048, h2 = 1024, x0 = 1600, y0 = 900;
-    /// The first picture that counts.
+    /// Number of the first frame to write.
     int32_t startFrameIdx = 0;
-    /// What the player opens; an empty one leaves that to others.
+    /// Film that the video player `vp` opens at the start. If it's empty, another component has to open one.
     std::string film;
     engine::Ref<engine::VideoPlayer> vp;
-    /// Pictures written.
+    /// Number of frames written so far.
     int32_t framesValue = 0;
 
     void OnNewFrame(int frameIdx);
-    /// Writes a picture as it looks through the material.
+    /// Draws a video frame with the material `mt`, and writes the result to a file.
     void SaveGradient(const engine::Asset<engine::Texture>& source, int frameIdx) const;
-    /// Writes it with its borders stretched or squeezed.
+    /// Resizes a video frame to `w2` x `h2` pixels, and writes the result to a file. Only the borders of the
+    /// image are stretched or squeezed.
     void Save1(const engine::Asset<engine::Texture>& sourceTex, int frameIdx) const;
     static bool SaveRenderTextureToPNG(const engine::Asset<engine::RenderTexture>& rt,
                                        const std::string& path, const std::string& pngName);
@@ -69,39 +73,40 @@ private:
     void Save(const engine::Texture& picture, int frameIdx) const;
 };
 
-/// Flies: W, S, A, D and the arrows move it along the world's axes, the mouse turns it with its right button
-/// held.
+/// A free camera. W, S, A, D and the up and down arrows move it along the world's axes. The mouse turns it
+/// while the right button is held.
 class MovingCameraTargetAudience : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> movingCamera_go;
-    /// Degrees up and around.
+    /// Rotation of the camera around the x axis and the y axis, in degrees.
     float rx = 0, ry = 0;
 
     engine::Maybe<engine::Camera> movingCamera() const {
         return movingCamera_go ? movingCamera_go->GetComponent<engine::Camera>() : nullptr;
     }
 
-    /// Goes on from how the camera looks.
+    /// Reads the camera's current rotation into `rx` and `ry`.
     void OnStarted() override;
     void OnFrame() override;
 
     BOOST_DESCRIBE_CLASS(MovingCameraTargetAudience, (engine::Component), (movingCamera_go), (), ())
 };
 
-/// Makes a sky of points from a catalogue of stars, and gives it to the renderer of its object. Adds their
-/// number to the file "testdladla.txt".
+/// Creates a mesh of points from a catalogue of stars, and shows it with the renderer on its object. Appends
+/// the number of stars to the file "testdladla.txt".
 class RenderHIPStars : public engine::Component {
 public:
     engine::Asset<engine::Mesh> mesh;
     int32_t numPoints = 0;
 
-    /// Throws an InvalidArgumentError for a line that can't be read.
+    /// Creates the mesh from the shipped star catalogue. Throws an InvalidArgumentError if a line of the
+    /// catalogue can't be read.
     void CreateMesh();
-    /// A thousand grey points, to try a material.
+    /// Creates a mesh with a thousand grey points, to try out a material.
     void CreateMesh0();
-    /// From its brightness and its colour, as astronomers measure them.
+    /// Returns the colour for a star. `V` is its apparent magnitude, `b_v` its colour index B-V.
     static engine::Colour GetStarColor(float V, float b_v);
-    /// Tilts by so many degrees around the x axis.
+    /// Rotates a point around the x axis by `angle` degrees.
     static engine::Vector3 Planet2Observer(float x, float y, float z, float angle);
 
     void OnStarted() override { CreateMesh(); }

@@ -39,7 +39,7 @@ AndroidDevice::AndroidDevice()
                                onPermissionResult(with.At<std::string>(0), with.At<int32_t>(1));
                                return JavaValue();
                            }}}) {
-    engine::Guarded("Device", [this] {
+    engine::CatchAndLog("Device", [this] {
         currentActivity = engine::java::CurrentActivity();
         currentActivity.Call("setPermissionCallback", permissionCallback);
     });
@@ -61,7 +61,7 @@ void AndroidDevice::RequestPermission(const std::vector<PermissionType>& permiss
 
 void AndroidDevice::onPermissionResult(const std::string& permission, int grantResult) {
     for (const auto& [type, name] : PERMISSION_NAMES) {
-        if (permission == name) ReportPermission({type, grantResult == 0});
+        if (permission == name) RunPermissionCallback({type, grantResult == 0});
     }
 }
 

@@ -5,7 +5,8 @@
 
 namespace Telvo::APPFramework::Native {
 
-/// A device whose window answers Java calls. Without one, questions fail with a JavaError.
+/// Calls Java methods of the client's activity (its window on Android). Most functions throw a JavaError if
+/// there is no activity.
 class AndroidDevice : public DeviceBase {
 public:
     AndroidDevice();
@@ -27,7 +28,7 @@ public:
 #undef FACT
     std::string GetUUID() override { return ""; }
     std::string GetAppType() override { return "android"; }
-    /// 1024 when the device doesn't say.
+    /// Returns the free space in bytes, or 1024 if the activity can't tell it.
     int64_t GetFreeDiskSpace() override;
     void ExitApp() override { currentActivity.Call("ExitApp"); }
 

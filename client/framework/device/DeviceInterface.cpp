@@ -3,13 +3,13 @@
 #include <mutex>
 
 #include "client/framework/device/AndroidDevice.h"
-#include "engine/ui/CopyBuffer.h"
+#include "engine/ui/Clipboard.h"
 
 namespace Telvo::APPFramework::Native {
 
 namespace {
 
-/// The results come on another thread.
+/// Protects `onPermissionCallback`, since the results of permission requests arrive on other threads.
 std::mutex g_callbackLock;
 PermissionCallback onPermissionCallback;
 
@@ -20,7 +20,7 @@ void DeviceBase::SetPermissionCallback(PermissionCallback callback) {
     onPermissionCallback = std::move(callback);
 }
 
-void DeviceBase::ReportPermission(const PermissionResultData& result) {
+void DeviceBase::RunPermissionCallback(const PermissionResultData& result) {
     const PermissionCallback callback = [] {
         std::lock_guard lock(g_callbackLock);
         return onPermissionCallback;
@@ -38,6 +38,6 @@ void DeviceInterface::RegiestDevice(std::shared_ptr<DeviceBase> device) {
     m_Device->Init();
 }
 
-void DeviceInterface::CopyTextToClipboard(const std::string& text) { engine::ui::CopyBuffer::Set(text); }
+void DeviceInterface::CopyTextToClipboard(const std::string& text) { engine::ui::Clipboard::Set(text); }
 
 }  // namespace Telvo::APPFramework::Native

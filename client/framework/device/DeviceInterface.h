@@ -16,7 +16,8 @@ class Texture;
 
 namespace Telvo::APPFramework::Native {
 
-/// Two of them share one permission of the system with two others, and are granted together.
+/// Permissions that the client can ask for. Android has only one permission for ReadExternalStorage and
+/// ReadAlbum, so these two are always granted together. So are WriteExternalStorage and WriteAlbum.
 enum class PermissionType {
     AccessCoarseLocation,
     ReadPhoneState,
@@ -32,10 +33,10 @@ struct PermissionResultData {
     PermissionType permissionType;
     bool success;
 };
-/// Runs on whatever thread the system has for it.
+/// Callback for the result of a permission request. It may run on any thread.
 using PermissionCallback = std::function<void(PermissionResultData)>;
 
-// What a device tells of itself as text, and the name under which its window answers.
+// Functions that return a fact about the device as text, and the Java methods that they call.
 #define DEVICE_FACTS(FACT)                   \
     FACT(GetModel, "getModel")               \
     FACT(GetManufacturer, "getManufacturer") \
@@ -50,7 +51,7 @@ using PermissionCallback = std::function<void(PermissionResultData)>;
     FACT(GetCpuRate, "getCpuRate")           \
     FACT(GetVersionCode, "getVersionCode")
 
-/// One kind of device behind DeviceInterface, which says what the functions do.
+/// Base class for the devices that DeviceInterface can use. The functions are documented in DeviceInterface.
 class DeviceBase {
 public:
     virtual ~DeviceBase() = default;
@@ -82,15 +83,15 @@ public:
     virtual void ExitApp() = 0;
 
 protected:
-    /// To the callback, when there is one; on the calling thread.
-    static void ReportPermission(const PermissionResultData& result);
+    /// Calls the permission callback, if there is one, on the calling thread.
+    static void RunPermissionCallback(const PermissionResultData& result);
 };
 
-/// All that the client asks of the device and its system. Main thread only.
+/// Gives access to facts about the device and to functions of its operating system. Main thread only.
 class DeviceInterface : public VR::Singleton2<DeviceInterface> {
 public:
     void OnCreated() override;
-    /// Puts another device in place.
+    /// Sets the device that all functions below use.
     void RegiestDevice(std::shared_ptr<DeviceBase> device);
 
     std::string GetAppVersion() { return m_Device->GetAppVersion(); }
@@ -101,7 +102,7 @@ public:
     bool HasUserAuthorizedPermission(PermissionType permission) {
         return m_Device && m_Device->HasUserAuthorizedPermission(permission);
     }
-    /// The answers come one by one to the permission callback.
+    /// Asks the user for permissions. The permission callback is called for each of them separately.
     void RequestPemission(const std::vector<PermissionType>& permissions) {
         m_Device->RequestPermission(permissions);
     }
@@ -111,17 +112,17 @@ public:
     engine::Reachability CheckNet() { return m_Device->CheckNet(); }
     int GetWifiIntensity() { return m_Device->GetWifiIntensity(); }
     int GetSignalIntensity() { return m_Device->GetSignalIntensity(); }
-    /// A full battery isn't charging.
+    /// Returns whether the battery is charging. False once it's full.
     bool DeviceIsCharging() { return m_Device->DeviceIsCharging(); }
-    /// 0 to 1; -1 without a battery.
+    /// Returns the battery's charge from 0 to 1, or -1 if the device has no battery.
     float GetDeviceElectricQuantity() { return m_Device->GetDeviceElectricQuantity(); }
     int GetHandElectricQuantity(int hand) { return m_Device->GetHandElectricQuantity(hand); }
-    /// Answers the saved picture's address.
+    /// Saves a picture to the device's gallery, and returns the address of the saved picture.
     std::string SaveImageToGallery(const engine::Asset<engine::Texture>& texture2D, const std::string& title,
                                    const std::string& description) {
         return m_Device->SaveImageToGallery(texture2D, title, description);
     }
-    /// A short message over everything.
+    /// Shows a short message on top of everything else on the screen. Does nothing if `text` is empty.
     void ShowTosat(const std::string& text) {
         if (!text.empty()) m_Device->ShowTosat(text);
     }
@@ -131,7 +132,7 @@ public:
 #undef FACT
     std::string GetUUID() { return m_Device->GetUUID(); }
     std::string GetAppType() { return m_Device->GetAppType(); }
-    /// In bytes.
+    /// Returns the free disk space in bytes.
     int64_t GetFreeDiskSpace() { return m_Device->GetFreeDiskSpace(); }
     void ExitApp() { m_Device->ExitApp(); }
     void CopyTextToClipboard(const std::string& text);
@@ -142,7 +143,7 @@ private:
     std::shared_ptr<DeviceBase> m_Device;
 };
 
-/// Sample values.
+/// Sample values of a device. The client itself doesn't use them.
 class TestData : public VR::Singleton2<TestData> {
 public:
     int endpointID = 1, channelID = 1;

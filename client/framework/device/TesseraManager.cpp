@@ -18,9 +18,10 @@ TesseraLoginModel ReadModel(const JavaArguments& with) {
             .userAvatar = with.At<std::string>(3)};
 }
 
-/// Carries an answer of the SDK to the main thread, as `read` takes it from the arguments.
+/// Returns a Java method that raises an event on the main thread. `read` gets the method's arguments and
+/// returns the event's arguments as a tuple.
 template <typename Handlers, typename Read>
-JavaObject::Method ToMain(const Handlers& handlers, Read read) {
+JavaObject::Method RaiseOnMainThread(const Handlers& handlers, Read read) {
     return [&handlers, read](const JavaArguments& with) {
         if (!handlers.Empty())
             Loom::QueueOnMainThread([&handlers, values = read(with)] {
@@ -30,10 +31,10 @@ JavaObject::Method ToMain(const Handlers& handlers, Read read) {
     };
 }
 
-/// The same for arguments that are handed on as they are.
+/// Returns a Java method that raises an event on the main thread, with the method's own arguments.
 template <typename... Args>
-JavaObject::Method ToMain(const TesseraManager::Handlers<Args...>& handlers) {
-    return ToMain(handlers, [](const JavaArguments& with) {
+JavaObject::Method RaiseOnMainThread(const TesseraManager::Handlers<Args...>& handlers) {
+    return RaiseOnMainThread(handlers, [](const JavaArguments& with) {
         return [&]<size_t... I>(std::index_sequence<I...>) {
             return std::tuple<std::remove_cvref_t<Args>...>(with.At<std::remove_cvref_t<Args>>(I)...);
         }
@@ -46,15 +47,15 @@ JavaObject::Method ToMain(const TesseraManager::Handlers<Args...>& handlers) {
 JavaObject TesseraManager::MakeCallback() {
     const auto model = [](const JavaArguments& with) { return std::tuple(ReadModel(with)); };
     return JavaObject("com.telvo.tesserasdk.PluginCallback",
-                      {{"onLoginSuccess", ToMain(OnLoginSucceed, model)},
-                       {"onError", ToMain(OnLoginFail)},
-                       {"onLogout", ToMain(OnLogout)},
-                       {"onSMSGetDynamicPwdSuccess", ToMain(OnGetVerifyNumberSuccess)},
-                       {"onSMSLoginSuccess", ToMain(OnLoginSucceed, model)},
-                       {"onSMSError", ToMain(OnSMSError)},
-                       {"onSendAuthSms", ToMain(OnSendAuthSMS)},
-                       {"onOAuthSuccess", ToMain(OnOAuthSuccess)},
-                       {"onOAuthFailure", ToMain(OnOAuthFailure)}});
+                      {{"onLoginSuccess", RaiseOnMainThread(OnLoginSucceed, model)},
+                       {"onError", RaiseOnMainThread(OnLoginFail)},
+                       {"onLogout", RaiseOnMainThread(OnLogout)},
+                       {"onSMSGetDynamicPwdSuccess", RaiseOnMainThread(OnGetVerifyNumberSuccess)},
+                       {"onSMSLoginSuccess", RaiseOnMainThread(OnLoginSucceed, model)},
+                       {"onSMSError", RaiseOnMainThread(OnSMSError)},
+                       {"onSendAuthSms", RaiseOnMainThread(OnSendAuthSMS)},
+                       {"onOAuthSuccess", RaiseOnMainThread(OnOAuthSuccess)},
+                       {"onOAuthFailure", RaiseOnMainThread(OnOAuthFailure)}});
 }
 
 void TesseraManager::Init(const std::string& appId, const std::string& tpl, const std::string& appKey,
@@ -67,27 +68,27 @@ void TesseraManager::Init(const std::string& appId, const std::string& tpl, cons
     inited = true;
 }
 
-bool TesseraManager::Ready() const {
+bool TesseraManager::IsReady() const {
     if (!inited) engine::LogError("Error: TesseraManager not inited");
     return inited;
 }
 
 void TesseraManager::Login() {
-    if (Ready()) passMgrAndroid.Call("loginFromOrbix", engine::java::CurrentActivity());
+    if (IsReady()) passMgrAndroid.Call("loginFromOrbix", engine::java::CurrentActivity());
 }
 
 void TesseraManager::GetDynamicPwdSMS(const std::string& phoneNum) {
-    if (Ready()) passMgrAndroid.Call("getSMSDynamicPwdFromOrbix", phoneNum);
+    if (IsReady()) passMgrAndroid.Call("getSMSDynamicPwdFromOrbix", phoneNum);
 }
 
 void TesseraManager::LoginSMS(const std::string& phoneNum, const std::string& captcha) {
-    if (Ready()) passMgrAndroid.Call("smsLoginFromOrbix", phoneNum, captcha);
+    if (IsReady()) passMgrAndroid.Call("smsLoginFromOrbix", phoneNum, captcha);
 }
 
-bool TesseraManager::IsLogin() { return Ready() && passMgrAndroid.Call<bool>("isLoginFromOrbix"); }
+bool TesseraManager::IsLogin() { return IsReady() && passMgrAndroid.Call<bool>("isLoginFromOrbix"); }
 
 void TesseraManager::Logout() {
-    if (Ready()) passMgrAndroid.Call("logoutFromOrbix");
+    if (IsReady()) passMgrAndroid.Call("logoutFromOrbix");
 }
 
 std::optional<TesseraLoginModel> TesseraManager::GetLoginModel() {
@@ -97,14 +98,14 @@ std::optional<TesseraLoginModel> TesseraManager::GetLoginModel() {
 }
 
 std::optional<std::string> TesseraManager::GetZid() {
-    if (!Ready()) return std::nullopt;
+    if (!IsReady()) return std::nullopt;
     return passMgrAndroid.Call<std::string>("getZid");
 }
 
-int32_t TesseraManager::GetGelKey() { return Ready() ? passMgrAndroid.Call<int32_t>("getGelKey") : -1; }
+int32_t TesseraManager::GetGelKey() { return IsReady() ? passMgrAndroid.Call<int32_t>("getGelKey") : -1; }
 
 std::optional<std::string> TesseraManager::GetGelValue() {
-    if (!Ready()) return std::nullopt;
+    if (!IsReady()) return std::nullopt;
     return passMgrAndroid.Call<std::string>("getGelValue");
 }
 
@@ -113,7 +114,7 @@ void TesseraManager::LoadAccountCenter() {
 }
 
 void TesseraManager::StopLooperLoginCheck() {
-    if (Ready()) passMgrAndroid.Call("stopLooperLoginCheck");
+    if (IsReady()) passMgrAndroid.Call("stopLooperLoginCheck");
 }
 
 }  // namespace Telvo::VR

@@ -11,7 +11,7 @@
 
 namespace Telvo::VR {
 
-/// The signed-in account, as the SDK reports it.
+/// The signed-in account, as the account service's SDK reports it.
 struct TesseraLoginModel {
     /// The account service's login cookie.
     std::string kavro;
@@ -22,14 +22,15 @@ struct TesseraLoginModel {
     bool operator==(const TesseraLoginModel&) const = default;
 };
 
-/// The way to the account service's SDK. Add handlers, Init(), then sign in by Login(), or by
-/// GetDynamicPwdSMS() and LoginSMS(). Main thread only.
+/// Signs users in and out with the account service's SDK. First add event handlers and call Init(). Then call
+/// Login(), or call GetDynamicPwdSMS() and LoginSMS() to sign in with a code that is sent by SMS. Main thread
+/// only.
 ///
-/// The SDK answers on a thread of its own; the handlers hear of it a frame later. An answer for which nobody
-/// listens when it comes is dropped.
+/// The SDK reports results on its own threads; the event handlers run on the main thread, in the next frame.
+/// If an event has no handler when its result arrives, the result is dropped.
 class TesseraManager : public Singleton<TesseraManager> {
 public:
-    /// An event whose emptiness the SDK's thread may ask for.
+    /// An event whose Empty() can be called on any thread.
     template <typename... Args>
     class Handlers {
     public:
@@ -53,36 +54,40 @@ public:
         std::atomic<bool> m_empty{true};
     };
 
-    /// By either way of signing in.
+    /// Raised after each successful sign-in, with Login() or with LoginSMS().
     Handlers<const TesseraLoginModel&> OnLoginSucceed;
-    /// The code was sent to the phone.
+    /// Raised when the SMS with the sign-in code was sent.
     Handlers<> OnGetVerifyNumberSuccess;
     Handlers<int32_t, const std::string&> OnLoginFail;
     Handlers<> OnLogout;
-    /// `needBack`, the code and the text; the flag asks to go back a step.
+    /// Raised when an error occurs during the sign-in by SMS. Arguments: whether to go back to the previous
+    /// step, the error code, and the error text.
     Handlers<bool, int32_t, const std::string&> OnSMSError;
-    /// The SDK wants the user to confirm by SMS.
+    /// Raised when the account service's SDK wants the user to confirm the sign-in by SMS.
     Handlers<> OnSendAuthSMS;
     Handlers<const std::string&> OnOAuthSuccess;
     Handlers<int32_t, const std::string&> OnOAuthFailure;
 
-    /// The login service notes here who signed in without the SDK.
+    /// The account that signed in last. Set by the login service. After a sign-in on a web page, only `kavro`
+    /// is set, because the SDK isn't used for that.
     std::optional<TesseraLoginModel> PCLoginModel;
 
-    /// Only the first call counts. The last two aren't passed on.
+    /// Starts the account service's SDK. Only the first call has an effect. The last two arguments are
+    /// ignored.
     void Init(const std::string& appId, const std::string& tpl, const std::string& appKey,
               const std::string& appName, const std::string& ssdkAppKey, const std::string& ssdkSecretKey);
 
-    // Before Init() they log an error and answer no, -1 or none.
+    // If Init() hasn't been called, the functions below only log an error and return false, -1 or
+    // std::nullopt.
 
     void Login();
     void GetDynamicPwdSMS(const std::string& phoneNum);
     void LoginSMS(const std::string& phoneNum, const std::string& captcha);
     bool IsLogin();
     void Logout();
-    /// None while nobody is signed in.
+    /// Returns std::nullopt if nobody is signed in.
     std::optional<TesseraLoginModel> GetLoginModel();
-    /// What the SDK calls this device.
+    /// Returns the id that the account service's SDK has given this device.
     std::optional<std::string> GetZid();
     int32_t GetGelKey();
     std::optional<std::string> GetGelValue();
@@ -94,7 +99,7 @@ private:
     TesseraManager() = default;
 
     engine::JavaObject MakeCallback();
-    bool Ready() const;
+    bool IsReady() const;
 
     bool inited = false;
     engine::JavaObject passMgrAndroid, androidPluginCallback;

@@ -17,7 +17,8 @@ engine::ScriptModule& AssemblyData::LoadAssembly(
     const std::function<void(engine::ScriptModule&)>& loadAssComplete) {
     LoggerUtils::Log("Load assembly path: " + dllPath, "AssemblyData", LoggerUtils::red);
     if (!loadlocal) LoadAOTMetadata();
-    // Some platforms name shipped files by address.
+    // On some platforms, the location of a shipped file isn't a path but a "file://" address, which
+    // files::Read() can't read.
     std::optional<std::string> bytes;
     if (dllPath.find("file://") != std::string::npos) bytes = PathUtils::GetDataFromStreamingAssets(dllPath);
     if (!bytes) bytes = engine::files::Read(dllPath);

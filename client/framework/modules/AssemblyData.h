@@ -8,26 +8,30 @@
 
 namespace Telvo::APPFramework::Core {
 
-/// Loads script modules, and before the first one what packages say about the platform's own libraries. Main
-/// thread only.
+/// Loads script modules. Before loading the first module, also reads the shipped metadata of the platform's
+/// own libraries, if there is any. Main thread only.
 class AssemblyData {
 public:
     static constexpr const char* AOTMetaAssemblyNames[] = {"mscorlib.dll", "System.dll", "System.Core.dll"};
 
-    /// Throws a FileError when the file can't be read, and a ModuleError when its bytes don't match the
-    /// checksum or are no module; an empty checksum is for what was shipped. Module files hold their symbols
-    /// themselves.
+    /// Loads a module and passes it to `loadAssComplete`. `checksum` is the expected MD5 of the file. Only
+    /// shipped modules may be loaded with an empty checksum, which skips the check. There are no separate
+    /// symbol files: modules contain their symbols.
+    ///
+    /// Throws a FileError if the file can't be read, and a ModuleError if it doesn't match the checksum or
+    /// isn't a module.
     static engine::ScriptModule& LoadAssembly(
         const std::string& dllPath, const std::string& checksum,
         const std::function<void(engine::ScriptModule&)>& loadAssComplete = nullptr);
-    /// The bytes of a loaded module by its path, or of a library's description by its name; none when
-    /// unknown.
+    /// Returns the contents of a loaded file, or null if it isn't loaded. `name` is the path of a module or,
+    /// for library metadata, one of AOTMetaAssemblyNames.
     static const std::string* GetAssetData(const std::string& name);
 
 private:
     static void LoadAOTMetadata();
 
     static std::map<std::string, std::string> s_assetDatas;
+    /// Whether LoadAOTMetadata() has run.
     static bool loadlocal;
 };
 

@@ -24,7 +24,8 @@ using Utility::PathUtils;
 namespace {
 
 void RegisterServices(const engine::ScriptModule& module) {
-    // Each manager may need it for a package of its own.
+    // The same module may be loaded for the client's own package and for a space's package, but its services
+    // can be registered only once.
     static std::set<const engine::ScriptModule*> registered;
     if (!registered.insert(&module).second) return;
     Assembly assembly{module.Name(), {}};
@@ -35,11 +36,12 @@ void RegisterServices(const engine::ScriptModule& module) {
     ServiceManager::RegisterServiceByAssembly(assembly);
 }
 
-/// Replaces whole names between slashes, so that "home" leaves "/home2/" alone.
+/// Replaces a folder's name in a path. Only whole names are replaced: if `from` is "home", "/home2/" doesn't
+/// change.
 std::string ReplaceFolder(const std::string& path, const std::string& from, const std::string& to) {
     std::string text = "/" + path + "/";
     const std::string whole = "/" + from + "/";
-    // The slash that ends one match may begin the next.
+    // Continue with the slash after the new name, since the next match may begin with it.
     for (size_t at = 0; (at = text.find(whole, at)) != text.npos; at += to.size() + 1)
         text.replace(at + 1, from.size(), to);
     return text.substr(1, text.size() - 2);
@@ -47,13 +49,14 @@ std::string ReplaceFolder(const std::string& path, const std::string& from, cons
 
 }  // namespace
 
-// --- What both have in common
+// --- Shared by AssetsManager and InternalAssetsManager
 
 void BaseAssetsManager::Init(const std::string& dll, const std::string& pdb, bool local) {
     hotfixDllName = dll;
     hotfixPdbName = pdb;
     useLocal = local;
-    engine::Catalog::Unreadable() = engine::Delegate<void(const std::string&)>(&Core::HotfixUpdate::Doubt);
+    engine::Catalog::OnUnreadableFile() =
+        engine::Delegate<void(const std::string&)>(&Core::HotfixUpdate::MarkDamaged);
 }
 
 const engine::ScriptType* BaseAssetsManager::GetHotfixType(const std::string& name) const {
@@ -69,12 +72,12 @@ const engine::ScriptType* BaseAssetsManager::GetAssemblyType(const std::string& 
 void BaseAssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> a) {
     const std::string folder = a->ResourceDir();
     if (!folder.empty() && !Core::StaysInFolder(folder))
-        throw engine::InvalidArgumentError("\"" + folder + "\" is no package folder");
+        throw engine::InvalidArgumentError("\"" + folder + "\" isn't a valid folder for a package");
     if (lastPath.empty()) lastPath = ResourceDir();
     assets = std::move(a);
     currentPath = folder;
     codeRefused = false;
-    ReadList();
+    ReadVersionList();
 }
 
 std::shared_ptr<engine::SceneLoad> BaseAssetsManager::LoadSceneAsync(const std::string& key,
@@ -83,8 +86,8 @@ std::shared_ptr<engine::SceneLoad> BaseAssetsManager::LoadSceneAsync(const std::
     return Catalog().LoadScene(key, mode, activateOnLoad);
 }
 
-const engine::ScriptType& BaseAssetsManager::LoadMain() {
-    ReadList();
+const engine::ScriptType& BaseAssetsManager::LoadMainModule() {
+    ReadVersionList();
     hotfixAssembly = &Load(hotfixDllName);
     const engine::ScriptType* entry = hotfixAssembly->FindType(m_entryClass);
     if (!entry) throw Core::CoreException(hotfixDllName + " has no " + m_entryClass);
@@ -105,7 +108,8 @@ void BaseAssetsManager::LoadComponentScript(const std::string& dllName,
 void BaseAssetsManager::LoadDependencyAssembly(const std::string& dllName) {
     for (const std::string& name :
          ServiceManager::Get<IComponentHotUpdateManager>()->GetDependencyByName(dllName)) {
-        // Several may need the same one, whose services can be registered only once.
+        // Skip modules that are loaded already: several modules may need the same one, but its services can
+        // be registered only once.
         if (allLoadedAssemblies.contains(name)) continue;
         const std::string path = IComponentHotUpdateManager::COMPONENT_PATH + name;
         const engine::ScriptModule& module = Load(path);
@@ -121,26 +125,28 @@ engine::ScriptModule& BaseAssetsManager::Load(const std::string& relative) {
     if (path == shipped) return Core::AssemblyData::LoadAssembly(shipped, "");
     const Core::UpdateItemInfo* listed = m_listed.Find(relative);
     try {
-        // An empty checksum would let everything pass.
+        // Refuse an empty checksum, since LoadAssembly() would then skip the check.
         if (!listed || listed->Md5.empty()) throw engine::ModuleError("The package doesn't list the module");
         return Core::AssemblyData::LoadAssembly(path, listed->Md5);
     } catch (const std::runtime_error& error) {
         LoggerUtils::LogError(path + ": " + error.what());
-        if (listed && !Utility::FileUtils::CheckFileMD5(path, listed->Md5)) Core::HotfixUpdate::Doubt(path);
+        if (listed && !Utility::FileUtils::CheckFileMD5(path, listed->Md5))
+            Core::HotfixUpdate::MarkDamaged(path);
         if (!PathUtils::GetDataFromStreamingAssets(shipped)) throw;
     }
     if (relative == hotfixDllName) {
-        // Windows and code go together.
+        // The package's main module can't be used. So stop using its catalog, too: the package's UI windows
+        // need its main module.
         codeRefused = true;
         Catalog().Clear();
     }
     return Core::AssemblyData::LoadAssembly(shipped, "");
 }
 
-void BaseAssetsManager::ReadList() {
+void BaseAssetsManager::ReadVersionList() {
     m_listed.Clear();
-    const std::string path = InPackage(Core::HotfixUpdate::VersionConfig);
-    engine::Guarded(path, [&] {
+    const std::string path = PathInPackage(Core::HotfixUpdate::VersionConfig);
+    engine::CatchAndLog(path, [&] {
         if (engine::files::Exists(path))
             m_listed = Core::VersionList::Parse(engine::files::Read(path), "", "").files;
     });
@@ -151,24 +157,26 @@ bool BaseAssetsManager::IsCatalogFile(const std::string& id) {
     return name == "catalog.json" || name == "settings.json";
 }
 
-std::string BaseAssetsManager::InPackage(const std::string& id) const {
+std::string BaseAssetsManager::PathInPackage(const std::string& id) const {
     return PathUtils::GetPersistentDataPath(currentPath + "/" + id.substr(id.rfind('/') + 1));
 }
 
-// --- The packages of worlds
+// --- The package of the current space
 
 void AssetsManager::Init(const std::string& dll, const std::string& pdb, bool local) {
     BaseAssetsManager::Init(dll, pdb, local);
-    Catalog().RemoveTransform({this, &AssetsManager::AddressableTransform});
-    Catalog().AddTransform({this, &AssetsManager::AddressableTransform});
-    // Without a world's package all comes from the internal catalog, which knows what was downloaded.
+    Catalog().RemoveLocationTransform({this, &AssetsManager::AddressableTransform});
+    Catalog().AddLocationTransform({this, &AssetsManager::AddressableTransform});
+    // At the start, the catalog for spaces has read the shipped catalog file. Forget that file. Until a
+    // space's package is set, all keys are then looked up in the client's own catalog, which also has
+    // downloaded files.
     Catalog().Clear();
 }
 
 void AssetsManager::Reset() {
-    Catalog().RemoveTransform({this, &AssetsManager::AddressableTransform});
+    Catalog().RemoveLocationTransform({this, &AssetsManager::AddressableTransform});
     Catalog().Reset();
-    Catalog().AddTransform({this, &AssetsManager::AddressableTransform});
+    Catalog().AddLocationTransform({this, &AssetsManager::AddressableTransform});
 }
 
 void AssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> a) {
@@ -178,9 +186,10 @@ void AssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> a) {
 }
 
 void AssetsManager::LoadScript(std::function<void()> onLoadOver) {
-    // Windows ask it while the package is on its way; only now it has all that belongs together.
+    // Clear the catalog, so that it's read again: UI windows may have used it before all files of the package
+    // were downloaded.
     Catalog().Clear();
-    const engine::ScriptType& entry = LoadMain();
+    const engine::ScriptType& entry = LoadMainModule();
     entry.CallStatic("DllLoaded");
     entry.CallStatic("Main", {Utility::App::Platform(), 0});
     LoggerUtils::Log("Load End");
@@ -188,7 +197,7 @@ void AssetsManager::LoadScript(std::function<void()> onLoadOver) {
 }
 
 std::string AssetsManager::AddressableTransform(const std::string& id) {
-    if (IsCatalogFile(id)) return InPackage(id);
+    if (IsCatalogFile(id)) return PathInPackage(id);
     if (lastPath.empty() || currentPath == lastPath || engine::files::Exists(id)) return id;
     const std::string persistent = PathUtils::GetPersistentDataPath("");
     const size_t own = id.starts_with(persistent) ? persistent.size() : 0;
@@ -199,14 +208,14 @@ std::string AssetsManager::AddressableTransform(const std::string& id) {
 
 void InternalAssetsManager::Init(const std::string& dll, const std::string& pdb, bool local) {
     BaseAssetsManager::Init(dll, pdb, local);
-    Catalog().RemoveTransform({this, &InternalAssetsManager::InternalIdTransform});
-    Catalog().AddTransform({this, &InternalAssetsManager::InternalIdTransform});
+    Catalog().RemoveLocationTransform({this, &InternalAssetsManager::InternalIdTransform});
+    Catalog().AddLocationTransform({this, &InternalAssetsManager::InternalIdTransform});
 }
 
 void InternalAssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> a) {
     BaseAssetsManager::SetAssets(std::move(a));
-    // The boot scene came from the shipped catalog; a downloaded one counts from here on. That one may be
-    // older than this client, or damaged.
+    // Switch to the downloaded catalog, if there is one. Load the shipped catalog as well, because the
+    // downloaded one may be damaged or older than this client.
     Catalog().Clear();
     Catalog().LoadCatalog(engine::folders::Content() + "/catalog.json");
     Catalog().SetPackage(currentPath, useLocal);
@@ -215,7 +224,7 @@ void InternalAssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> a) {
 
 void InternalAssetsManager::LoadScript(std::function<void()> onLoadOver) {
     LoadDependencyAssembly(hotfixDllName);
-    const engine::ScriptType& entry = LoadMain();
+    const engine::ScriptType& entry = LoadMainModule();
     LoggerUtils::Log("load telvo start");
     entry.CallStatic("DllLoaded");
     entry.CallStatic("Main", {Utility::App::Platform()});
@@ -225,7 +234,7 @@ void InternalAssetsManager::LoadScript(std::function<void()> onLoadOver) {
 
 std::string InternalAssetsManager::InternalIdTransform(const std::string& id) {
     if (!IsCatalogFile(id)) return id;
-    const std::string own = InPackage(id);
+    const std::string own = PathInPackage(id);
     return !codeRefused && engine::files::Exists(own) ? own : id;
 }
 

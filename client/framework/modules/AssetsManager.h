@@ -13,31 +13,36 @@
 
 namespace Telvo::APPFramework::Protocol {
 
-/// Brings a content package to life: its script modules and what its catalog lists. This one serves the
-/// package of the current world, the next one the client's own. Main thread only.
+/// Loads the script modules and the assets of a content package. This interface is for the package of the
+/// current space, IInternalAssetsManager for the client's own package. Main thread only.
 class IAssetsManager : public IService {
 public:
     static Core::ServiceReferenceAttribute Reference() { return {"Assets", "Manager"}; }
 
-    /// Names the main module's files within a package. Before all others; a start that failed does it again.
+    /// Sets the file names of the main module and its symbols in the package. If `local` is true, only
+    /// shipped assets are used. Call this before any other function, and again when retrying a failed start.
     virtual void Init(const std::string& dll, const std::string& pdb, bool local) = 0;
-    /// In the loaded main module; none when there is none.
+    /// Returns a class of the main module, or null if the module isn't loaded or doesn't have the class.
     virtual const engine::ScriptType* GetHotfixType(const std::string& name) const = 0;
-    /// In a module that others needed, "Kettle.dll".
+    /// Returns the class `name` from a module that was loaded because another module needs it. `dllName` is
+    /// the file name of the module that contains the class, such as "Kettle.dll".
     virtual const engine::ScriptType* GetAssemblyType(const std::string& dllName,
                                                       const std::string& name) const = 0;
-    /// Loads the main module and runs its entry points inside the call. Throws when it can't be had.
+    /// Loads the main module and calls its entry points before this function returns. Throws if the module
+    /// can't be loaded.
     virtual void LoadScript(std::function<void()> onLoadOver = nullptr) = 0;
-    /// Tells the main module that its time is over; it stays loaded.
+    /// Notifies the main module that it's no longer used. The module stays loaded.
     virtual void UnLoadScript() = 0;
-    /// Loads a module of the package's "Components/", and before it all that it needs.
+    /// Loads a module from the package's folder "Components/", after the modules that it needs.
     virtual void LoadComponentScript(const std::string& dllName,
                                      std::function<void(engine::ScriptModule&)> onLoadOver) = 0;
     virtual void Reset() = 0;
-    /// Makes a package the current one. Throws an InvalidArgumentError when its folder is none.
+    /// Makes `a` the current package. Throws an InvalidArgumentError if its folder isn't a valid relative
+    /// path.
     virtual void SetAssets(std::shared_ptr<IAssets> a) = 0;
     virtual std::shared_ptr<IAssets> GetAssets() const = 0;
-    /// Of the current package; empty without one.
+    /// Returns the current package's folder, relative to the persistent data folder. Empty if there is no
+    /// package.
     virtual std::string ResourceDir() const = 0;
 
     virtual std::shared_ptr<engine::SceneLoad> LoadSceneAsync(const std::string& key, engine::SceneMode mode,
@@ -61,10 +66,10 @@ public:
 
 namespace Telvo::APPFramework::Impl {
 
-/// What both managers have in common.
+/// Common base class of AssetsManager and InternalAssetsManager.
 ///
-/// Code from a package's folder runs only when it matches the package's version list; otherwise the shipped
-/// copy takes its place.
+/// A downloaded module is used only if its checksum matches the one in the package's version list. Otherwise,
+/// the shipped copy of the module is used instead.
 class BaseAssetsManager : public virtual Protocol::IAssetsManager {
 public:
     void Init(const std::string& dll, const std::string& pdb, bool local) override;
@@ -82,37 +87,41 @@ public:
                                                       bool activateOnLoad, int priority) override;
 
 protected:
-    /// `entryClass` is the main module's class with the operations that are called by name.
+    /// `entryClass` is the name of the class in the main module that contains the entry points.
     explicit BaseAssetsManager(const char* entryClass) : m_entryClass(entryClass) {}
 
-    /// Loads the main module and answers its entry class.
-    const engine::ScriptType& LoadMain();
+    /// Loads the main module and returns its class with the entry points.
+    const engine::ScriptType& LoadMainModule();
     void LoadDependencyAssembly(const std::string& dllName);
-    /// A catalog's own files lie in the package's folder.
+    /// Returns whether `id` is the location of a "catalog.json" or "settings.json". A package has both
+    /// directly in its folder.
     static bool IsCatalogFile(const std::string& id);
-    std::string InPackage(const std::string& id) const;
+    std::string PathInPackage(const std::string& id) const;
 
     const engine::ScriptModule* hotfixAssembly = nullptr;
     std::string hotfixDllName, hotfixPdbName;
     bool useLocal = false;
     std::shared_ptr<Protocol::IAssets> assets;
-    /// The folder of the package before the first change, and of the current one.
+    /// `currentPath`: folder of the current package. `lastPath`: folder of the first package that was set;
+    /// empty until a second one is set. If a file isn't found in `lastPath`, AssetsManager looks for it in
+    /// `currentPath`.
     std::string lastPath, currentPath;
-    /// The shipped code took the place of the package's.
+    /// Whether the package's main module couldn't be used, so that the shipped one is used instead.
     bool codeRefused = false;
-    /// All that others needed, by file name.
+    /// Modules that were loaded because other modules need them, by file name.
     std::map<std::string, const engine::ScriptModule*> allLoadedAssemblies;
 
 private:
     engine::ScriptModule& Load(const std::string& relative);
-    /// What the package says about its files now.
-    void ReadList();
+    /// Reads the version list on the device, which contains the package's files and their checksums, into
+    /// `m_listed`.
+    void ReadVersionList();
 
     const char* const m_entryClass;
     Core::UpdateItems m_listed;
 };
 
-/// For the packages of worlds, over the shared catalog.
+/// Manages the content package of the current space. Its assets are in Catalog::OfSpace().
 class AssetsManager : public BaseAssetsManager {
 public:
     AssetsManager() : BaseAssetsManager("Hotfix.Custom.DllMain") {}
@@ -121,14 +130,16 @@ public:
     void LoadScript(std::function<void()> onLoadOver) override;
     void Reset() override;
     void SetAssets(std::shared_ptr<Protocol::IAssets> a) override;
-    /// Leads what still names the first package's folder to the current one's.
+    /// Returns the location to read in place of `id`; see Catalog::LocationTransform. If there is no file at
+    /// `id`, replaces the folder `lastPath` in it by `currentPath`. The files "catalog.json" and
+    /// "settings.json" always come from the current package.
     std::string AddressableTransform(const std::string& id);
 
 protected:
-    engine::Catalog& Catalog() override { return engine::Catalog::Shared(); }
+    engine::Catalog& Catalog() override { return engine::Catalog::OfSpace(); }
 };
 
-/// For the client's own package, over the internal catalog.
+/// Manages the client's own content package. Its assets are in Catalog::OfClient().
 class InternalAssetsManager : public BaseAssetsManager, public Protocol::IInternalAssetsManager {
 public:
     InternalAssetsManager() : BaseAssetsManager("Hotfix.DllMain") {}
@@ -136,11 +147,13 @@ public:
     void Init(const std::string& dll, const std::string& pdb, bool local) override;
     void LoadScript(std::function<void()> onLoadOver) override;
     void SetAssets(std::shared_ptr<Protocol::IAssets> a) override;
-    /// A downloaded catalog takes the shipped one's place.
+    /// Returns the location to read in place of `id`; see Catalog::LocationTransform. Replaces only
+    /// "catalog.json" and "settings.json", by the downloaded files. If there are none, or if the downloaded
+    /// package can't be used, returns `id`.
     std::string InternalIdTransform(const std::string& id);
 
 protected:
-    engine::Catalog& Catalog() override { return engine::Catalog::Internal(); }
+    engine::Catalog& Catalog() override { return engine::Catalog::OfClient(); }
 };
 
 }  // namespace Telvo::APPFramework::Impl

@@ -4,13 +4,20 @@
 #include "client/framework/ServiceManager.h"
 #include "client/framework/modules/AssetsManager.h"
 
-// How hosts in scene data attach scripts by their class names. There are two families of scripts for the
-// client's own package and for those of worlds, and each has a twin in the scripts' facade; what differs is
-// the base class.
+// Common code of all host components. A host is a script's placeholder in scene data: it knows the script's
+// class name and adds the script to its object.
+//
+// There are hosts for scripts of the client's own package and hosts for scripts of spaces' packages. Each
+// kind exists twice, because there are two sets of base classes for scripts: here (XRBehaviour.h) and in the
+// facade for scripts (client/facade/scripts/XRBehaviour.h).
 
 namespace Telvo::APPFramework::Utility {
 
-/// A failure is logged and leaves the object as it is then: switched off.
+/// Calls `attach`, which adds a script to the object of `host`. Does nothing if `host` doesn't name the
+/// script's class.
+///
+/// `attach` deactivates the object, adds the script, and activates the object again. If it throws in between,
+/// the error is logged and the object stays inactive.
 template <typename Host, typename Attach>
 void TryAttach(Host& host, Attach attach) {
     if (host.scriptClassName.empty()) return;
@@ -21,20 +28,22 @@ void TryAttach(Host& host, Attach attach) {
     }
 }
 
-/// Finds the class where `Manager` has its modules, and adds such components to the host's object.
+/// Adds scripts to the object of a host, the component that contains the name of the script's class. Looks up
+/// this class in the main module of `Manager`.
 template <typename Manager>
 class ScriptMaker {
 public:
     template <typename Host>
     explicit ScriptMaker(const Host& host) : m_name(host.scriptClassName), m_object(host.Owner()) {
         const engine::ScriptType* script = ServiceManager::Get<Manager>()->GetHotfixType(m_name);
-        m_type = script ? script->Component() : nullptr;
+        m_type = script ? script->AsComponentType() : nullptr;
     }
-    /// None when there is no such class or it's no component.
+    /// Adds the script and returns it. Returns null if the class doesn't exist or isn't a component.
     engine::Component* Add() const { return m_type ? m_object.AddComponent(*m_type).Get() : nullptr; }
-    bool Knows() const { return m_type != nullptr; }
-    /// For the log: what is wrong, with the class's name and its type's.
-    std::string Fault(const char* what) const {
+    bool HasClass() const { return m_type != nullptr; }
+    /// Returns a log line with the error `what`, the class name from the host, and the name of the class that
+    /// was found.
+    std::string ErrorText(const char* what) const {
         return engine::Format("{0} {1} obj {2}", what, m_name, m_type ? m_type->Name() : "");
     }
 
@@ -44,30 +53,32 @@ private:
     const engine::ComponentType* m_type;
 };
 
-/// Of a host that keeps what it attached in GenClass; `Inner` is the other family's base, which is told apart
-/// in the log.
+/// Adds the script that `host` names to the object of `host`, and stores the script in `GenClass`. For
+/// scripts of spaces' packages. `Inner` is the base class of the client's own scripts: if `host` names such a
+/// script by mistake, the log says so.
 template <typename Behaviour, typename Inner, typename Host>
-void AttachKept(Host& host) {
-    // Somebody asked for it before the object woke up.
+void AttachSpaceScript(Host& host) {
+    // The host's DllClass() may have added the script already, before the object became active.
     if (host.GenClass) return;
     const ScriptMaker<Protocol::IAssetsManager> maker(host);
-    // The script wakes up only after it knows its host.
+    // Deactivate the object while the script is added, so that the script's callbacks don't run before
+    // `BaseMono` is set.
     host.Owner().SetActive(false);
     engine::Component* added = maker.Add();
     auto* behaviour = dynamic_cast<Behaviour*>(added);
     if (behaviour)
         behaviour->BaseMono = &host;
     else
-        LoggerUtils::Log(maker.Fault(!maker.Knows()                ? "XRBehaviourOrbix wrong type"
-                                     : dynamic_cast<Inner*>(added) ? "XRBehaviourOrbix okwrong"
-                                                                   : "XRBehaviourOrbix wrong"));
+        LoggerUtils::Log(maker.ErrorText(!maker.HasClass()             ? "XRBehaviourOrbix wrong type"
+                                         : dynamic_cast<Inner*>(added) ? "XRBehaviourOrbix okwrong"
+                                                                       : "XRBehaviourOrbix wrong"));
     host.GenClass = behaviour;
     host.Owner().SetActive(true);
 }
 
-/// What is attached, or is now, with its Init().
+/// Returns the host's script. If there is none yet, adds it and calls its Init(). Returns null if that fails.
 template <typename Behaviour, typename Host>
-Behaviour* FetchKept(Host& host) {
+Behaviour* GetOrAddSpaceScript(Host& host) {
     if (host.GenClass) return host.GenClass.Get();
     LoggerUtils::LogWarning("get obj from with no class");
     if (host.scriptClassName.empty()) {
@@ -77,7 +88,7 @@ Behaviour* FetchKept(Host& host) {
     const ScriptMaker<Protocol::IAssetsManager> maker(host);
     auto* behaviour = dynamic_cast<Behaviour*>(maker.Add());
     if (!behaviour) {
-        LoggerUtils::Log(maker.Fault("inner XRBehaviourOrbix wrong"));
+        LoggerUtils::Log(maker.ErrorText("inner XRBehaviourOrbix wrong"));
         return nullptr;
     }
     behaviour->BaseMono = &host;
@@ -86,15 +97,17 @@ Behaviour* FetchKept(Host& host) {
     return host.GenClass.Get();
 }
 
-/// Of a host for the client's own package. Answers what is wrong, or nothing; the object is still off.
+/// Adds the script that `host` names to the object of `host`. For scripts of the client's own package.
+/// Returns an error text, or an empty text after a success. The object is inactive afterwards, so the caller
+/// has to activate it.
 template <typename Behaviour, typename Host>
-std::string AttachInner(Host& host) {
+std::string AttachClientScript(Host& host) {
     const ScriptMaker<Protocol::IInternalAssetsManager> maker(host);
     host.Owner().SetActive(false);
     auto* behaviour = dynamic_cast<Behaviour*>(maker.Add());
     if (!behaviour)
-        return maker.Fault(maker.Knows() ? "inner XRBehaviourOrbix wrong"
-                                         : "inner XRBehaviourOrbix wrong type");
+        return maker.ErrorText(maker.HasClass() ? "inner XRBehaviourOrbix wrong"
+                                                : "inner XRBehaviourOrbix wrong type");
     behaviour->BaseMono = &host;
     return {};
 }

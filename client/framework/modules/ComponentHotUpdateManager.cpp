@@ -21,7 +21,8 @@ std::string ComponentManifest::ToString() const { return engine::ToJson(*this).W
 void ComponentHotUpdateManager::Init(const std::string& folder, bool isLocalAssets) {
     assetsFolder = folder;
     localAssets = isLocalAssets;
-    // The start deletes a package that it can't use, and with it goes what that needed.
+    // Read the manifest again if its file is gone. During its start, the client deletes a downloaded package
+    // that can't be used. The old manifest then names modules that no longer exist.
     if (componentManifest && engine::files::Exists(m_manifestPath)) return;
     componentManifest.reset();
     m_manifestPath =

@@ -12,21 +12,23 @@
 
 namespace Telvo::APPFramework::Protocol {
 
-/// Which component modules the main package has, and which of them must be loaded before others.
+/// Lists the component modules in the client's own package, and the modules that each of them needs.
 class IComponentHotUpdateManager : public IService {
 public:
     using Names = std::vector<std::string>;
     static constexpr const char* COMPONENT_PATH = "Components/";
     static Core::ServiceReferenceAttribute Reference() { return {"Component", "HotUpdate"}; }
 
-    /// Reads the package's manifest; the first one that is found counts for as long as its file is there.
-    /// Throws when it's damaged.
+    /// Sets the package with the modules, and reads its manifest. Doesn't read it if an earlier call has read
+    /// a manifest whose file still exists, even if that was for another package. Throws if the manifest is
+    /// damaged.
     virtual void Init(const std::string& assetsFolder, bool isLocalAssets) = 0;
-    /// Gives the path of each module that `dllName` needs; loads nothing.
+    /// Calls `loadAct` with the path of each module that `dllName` needs. Doesn't load any modules itself.
     virtual void LoadDependencyAssemblies(const std::string& dllName,
                                           const std::function<void(const std::string& path)>& loadAct) = 0;
     virtual std::optional<Names> GetHotUpdateAssemblies() const = 0;
-    /// All that the module needs, directly or not, each before those that need it.
+    /// Returns all modules that `dllName` needs, directly or indirectly, in the order in which they must be
+    /// loaded.
     virtual Names GetDependencyByName(const std::string& dllName) const = 0;
     virtual Names GetAllDependency() const = 0;
 };
@@ -35,10 +37,10 @@ public:
 
 namespace Telvo::APPFramework::ComponentHotUpdate {
 
-/// "Components/manifest.json".
+/// Contents of "Components/manifest.json".
 struct ComponentManifest {
     std::vector<std::string> hotupdate_dlls;
-    /// What each module needs directly, in the order in which to load it.
+    /// The modules that each module needs directly, in the order in which they must be loaded.
     engine::OrderedMap<std::string, std::vector<std::string>> dependencys;
 
     std::string ToString() const;
@@ -57,7 +59,8 @@ public:
     Names GetAllDependency() const override;
 
 private:
-    /// Adds the module after all that it needs. A circle ends where it meets a module again.
+    /// Appends a module to `result`, after all modules that it needs. Skips modules that are in `visited`
+    /// already, so cycles do no harm.
     void Visit(const std::string& node, std::set<std::string>& visited, Names& result) const;
 
     std::optional<ComponentManifest> componentManifest;

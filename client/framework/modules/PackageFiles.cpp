@@ -9,7 +9,7 @@ namespace Telvo::APPFramework::Core {
 
 std::string FindPackageFile(const std::string& resourceDir, const std::string& relative) {
     if (!StaysInFolder(relative))
-        throw engine::InvalidArgumentError("\"" + relative + "\" is no package file");
+        throw engine::InvalidArgumentError("\"" + relative + "\" isn't a valid path in a package");
     const std::string own = Utility::PathUtils::GetPersistentDataPath(resourceDir + "/" + relative);
     return engine::files::Exists(own) ? own : Utility::PathUtils::GetStreamingFilePath(relative);
 }

@@ -4,8 +4,8 @@
 
 namespace Telvo::APPFramework::Core {
 
-/// Where a file of a package is: in the package's folder when it's there, else among what was shipped. Throws
-/// an InvalidArgumentError for a path that leaves the folder.
+/// Returns the path of a package's file: the downloaded file if it exists, otherwise the shipped one. Throws
+/// an InvalidArgumentError if `relative` leads out of the package's folder.
 std::string FindPackageFile(const std::string& resourceDir, const std::string& relative);
 
 }  // namespace Telvo::APPFramework::Core

@@ -8,9 +8,9 @@
 
 namespace Telvo::APPFramework::Impl {
 
-using engine::Tell;
+using engine::CallHook;
 
-/// One switch: what it was asked for, and how it goes.
+/// Arguments and state of one scene switch.
 struct SceneSwitch::Switch {
     std::shared_ptr<Protocol::IAssetsManager> manager;
     std::shared_ptr<Protocol::IAssets> newAssets;
@@ -54,28 +54,28 @@ engine::Task<> SceneSwitch::Run(std::shared_ptr<SceneSwitch> self, Running run) 
     if (run->newAssets) {
         const std::string resourceDir = run->newAssets->ResourceDir();
         if (!resourceDir.empty() && (resourceDir != self->currentCustomResourceDir || self->m_unfinished))
-            co_await self->Renew(run);
+            co_await self->PreparePackage(run);
         if (run->cancelled) co_return;
         self->currentCustomResourceDir = resourceDir;
     }
-    Tell(run->onBeforeLoad);
+    CallHook(run->onBeforeLoad);
     if (run->errorMessage.empty())
         co_await self->LoadScene(run);
     else
-        Tell(run->onLoaded, run->errorMessage);
+        CallHook(run->onLoaded, run->errorMessage);
 }
 
-engine::Task<> SceneSwitch::Renew(Running run) {
+engine::Task<> SceneSwitch::PreparePackage(Running run) {
     m_unfinished = true;
     try {
         run->manager->SetAssets(run->newAssets);
     } catch (const std::exception& error) {
         run->errorMessage = error.what();
-        Tell(run->onDownloaded, run->errorMessage);
+        CallHook(run->onDownloaded, run->errorMessage);
         co_return;
     }
     do {
-        co_await Check(run);
+        co_await CheckForUpdate(run);
     } while (run->retry);
     if (run->cancelled) co_return;
     if (run->errorMessage.empty() && downloader->NeedUpdate()) {
@@ -83,10 +83,11 @@ engine::Task<> SceneSwitch::Renew(Running run) {
             co_await Download(run);
         } while (run->retry);
         if (run->cancelled) co_return;
-        if (run->errorMessage.empty()) engine::Guarded("Old bundles", [&] { downloader->CleanOldBundles(); });
-        Tell(run->onDownloaded, run->errorMessage);
+        if (run->errorMessage.empty())
+            engine::CatchAndLog("Can't delete old bundles", [&] { downloader->CleanOldBundles(); });
+        CallHook(run->onDownloaded, run->errorMessage);
     } else if (!run->errorMessage.empty()) {
-        Tell(run->onDownloaded, run->errorMessage);
+        CallHook(run->onDownloaded, run->errorMessage);
     }
     downloader = nullptr;
     if (!run->errorMessage.empty()) co_return;
@@ -96,18 +97,19 @@ engine::Task<> SceneSwitch::Renew(Running run) {
     } catch (const std::exception& error) {
         run->errorMessage = error.what();
         engine::LogError("Scene switch: {0}", run->errorMessage);
-        Doubt(*run);
+        MarkDamaged(*run);
         co_return;
     }
     while (!*over) co_await engine::NextFrame();
     m_unfinished = false;
 }
 
-bool SceneSwitch::Lost(Switch& run, const std::shared_ptr<Protocol::IAssetsDownloader>& updater) const {
+bool SceneSwitch::IsCancelled(Switch& run,
+                              const std::shared_ptr<Protocol::IAssetsDownloader>& updater) const {
     return run.cancelled = downloader != updater;
 }
 
-engine::Task<> SceneSwitch::Check(Running run) {
+engine::Task<> SceneSwitch::CheckForUpdate(Running run) {
     run->errorMessage.clear();
     run->retry = false;
     const auto updater = AssetsFactory::CreateAssetsDownloader(run->newAssets);
@@ -116,9 +118,9 @@ engine::Task<> SceneSwitch::Check(Running run) {
     run->watchdog.Reset(updater);
     while (!run->watchdog.CheckCheckUpdate()) {
         co_await engine::NextFrame();
-        if (Lost(*run, updater)) co_return;
+        if (IsCancelled(*run, updater)) co_return;
     }
-    co_await Judge(run, updater);
+    co_await HandleResult(run, updater);
 }
 
 engine::Task<> SceneSwitch::Download(Running run) {
@@ -127,22 +129,23 @@ engine::Task<> SceneSwitch::Download(Running run) {
     const auto updater = downloader;
     run->cancelled = !updater;
     if (run->cancelled) co_return;
-    Tell(run->onBeforeDownload);
-    if (Lost(*run, updater)) co_return;
+    CallHook(run->onBeforeDownload);
+    if (IsCancelled(*run, updater)) co_return;
     updater->StartUpdate();
     run->watchdog.Reset(updater);
     while (!run->watchdog.CheckDownload()) {
-        Tell(run->onDownloading, updater->Progress());
+        CallHook(run->onDownloading, updater->Progress());
         co_await engine::NextFrame();
-        if (Lost(*run, updater)) co_return;
+        if (IsCancelled(*run, updater)) co_return;
     }
-    co_await Judge(run, updater);
+    co_await HandleResult(run, updater);
 }
 
-engine::Task<> SceneSwitch::Judge(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater) {
+engine::Task<> SceneSwitch::HandleResult(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater) {
     run->errorMessage = run->watchdog.isTimeout ? Core::CheckTimeout::Message : updater->ErrorMessage();
     if (run->errorMessage.empty() || !run->dealDownloadFail) co_return;
-    // An answer that comes later counts for nothing.
+    // `again` is shared with the callback, since dealDownloadFail() may keep the callback and call it after
+    // its task has ended. Such a late call has no effect.
     const auto again = std::make_shared<bool>(false);
     try {
         engine::Task<> question =
@@ -151,7 +154,7 @@ engine::Task<> SceneSwitch::Judge(Running run, std::shared_ptr<Protocol::IAssets
     } catch (const std::exception& error) {
         engine::LogError("Scene switch: {0}", error.what());
     } catch (...) {
-        engine::LogError("Scene switch: the question has failed");
+        engine::LogError("Scene switch: unknown error while handling a failed download");
     }
     run->retry = *again;
 }
@@ -159,54 +162,58 @@ engine::Task<> SceneSwitch::Judge(Running run, std::shared_ptr<Protocol::IAssets
 engine::Task<> SceneSwitch::LoadScene(Running run) {
     {
         isLoading = true;
-        // However this ends: nothing may stay locked.
+        // Resets `isLoading` at the end of this scope, even if the task is stopped.
         const std::shared_ptr<void> end(this, [this](void*) { isLoading = false; });
         co_await ChangePipeline(run);
     }
-    // Opened only at the end: when the switch is stopped meanwhile, its scene must not appear.
+    // Only load the scene here, and open it below with Activate(). If the switch is stopped while the scene
+    // is loading, the scene must not appear.
     const auto load = run->manager->LoadSceneAsync(run->sceneName, engine::SceneMode::Single, false, 100);
     co_await engine::NextFrame();
     while (load->KeepWaiting()) {
-        Tell(run->onLoading, load->Progress());
+        CallHook(run->onLoading, load->Progress());
         co_await engine::NextFrame();
     }
-    Tell(run->onLoading, 1.f);
+    CallHook(run->onLoading, 1.f);
     std::string error = load->Error();
     if (error.empty() && LacksFiles(*run)) {
-        error = "Files of the package are damaged";
+        error = "Files of the package are missing or damaged";
     } else {
         try {
             load->Activate();
         } catch (const std::exception& failure) {
             error = failure.what();
         }
-        if (!error.empty()) Doubt(*run);
+        if (!error.empty()) MarkDamaged(*run);
     }
-    Tell(run->onLoaded, error);
+    CallHook(run->onLoaded, error);
 }
 
-void SceneSwitch::Doubt(const Switch& run) {
+void SceneSwitch::MarkDamaged(const Switch& run) {
     if (!run.newAssets || run.newAssets->ResourceDir().empty()) return;
     m_unfinished = true;
-    // Whoever has met a damaged file has named it already.
+    // If it's known which files are damaged, they are marked in the package's version list already.
+    // Otherwise, mark all files.
     if (!Core::HotfixUpdate::IsUnfinished(*run.newAssets))
-        Core::HotfixUpdate::Doubt(run.newAssets->GetLocal());
+        Core::HotfixUpdate::MarkDamaged(run.newAssets->GetLocal());
 }
 
 bool SceneSwitch::LacksFiles(const Switch& run) {
     const std::string package = run.newAssets ? run.newAssets->ResourceDir() : "";
-    // Each file that couldn't be read was reported to the updater.
+    // IsUnfinished() is also true if files couldn't be read, because they are then marked as damaged in the
+    // package's version list.
     const bool lacks = !package.empty() && Core::HotfixUpdate::IsUnfinished(*run.newAssets);
     if (lacks) m_unfinished = true;
-    // What is still missing then can't be had: better a scene without it than none.
-    return std::exchange(m_lacking, lacks ? package : "") != package && lacks;
+    // If the package already lacked files at the last switch, downloading them again hasn't helped. So open
+    // the scene without them.
+    return std::exchange(m_incompletePackage, lacks ? package : "") != package && lacks;
 }
 
 engine::Task<> SceneSwitch::ChangePipeline(Running run) {
     std::string key;
     if (!run->extend.empty()) {
-        engine::Guarded("Scene switch options",
-                        [&] { key = engine::JsonData::Parse(run->extend).GetValue("pipeline", ""); });
+        engine::CatchAndLog("Scene switch options",
+                            [&] { key = engine::JsonData::Parse(run->extend).GetValue("pipeline", ""); });
     }
     if (run->onBeforePipelineChange) run->onBeforePipelineChange(key);
     if (!key.empty()) {
@@ -215,7 +222,7 @@ engine::Task<> SceneSwitch::ChangePipeline(Running run) {
         if (load->Result()) {
             engine::PipelineSettings::SetCurrent(load->Result());
         } else {
-            // Better the pipeline that is there than none.
+            // The old pipeline settings stay in use, so pass an empty key to the callback below.
             engine::LogError("Scene switch: {0}", load->Error());
             key.clear();
         }

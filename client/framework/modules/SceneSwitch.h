@@ -10,36 +10,42 @@
 
 namespace Telvo::APPFramework::Protocol {
 
-/// Takes the client into a scene that may belong to another content package: makes that package the current
-/// one, brings it up to date, reloads its scripts, and loads the scene. One switch at a time.
+/// Switches to a scene, which may belong to another content package. In that case, makes this package the
+/// current one, updates it and loads its scripts before the scene. Only one switch can run at a time.
 class ISceneSwitch : public IService {
 public:
     using Action = std::function<void()>;
     using OnProgress = std::function<void(float)>;
     using OnText = std::function<void(const std::string&)>;
-    /// Asks whether to try again after `error`. Ends once the answer was given; no answer means no.
+    /// Asks the user whether to try again after `error`. The task must call `answer` before it ends;
+    /// otherwise, the switch fails without another try.
     using DealFail = std::function<engine::Task<>(std::string error, std::function<void(bool)> answer)>;
 
     static Core::ServiceReferenceAttribute Reference() { return {"Scene", "Switch"}; }
 
-    /// The folder of the package that the last switch made current.
+    /// Returns the folder of the current package, relative to the persistent data folder. Every switch to a
+    /// scene of another package changes this folder.
     virtual std::string CurrentCustomResourceDir() const = 0;
     virtual void SetCurrentCustomResourceDir(const std::string& dir) = 0;
 
-    /// A task for the caller to run. Without `newAssets` the scene is the current package's. `extend` holds
-    /// options as JSON: "pipeline" names pipeline settings to draw with from then on.
+    /// Returns a task that switches to a scene. The caller has to start it. If `newAssets` is null, the scene
+    /// belongs to the current package. `extend` contains options as JSON: "pipeline" is the key of the
+    /// pipeline settings to use from then on.
     ///
-    /// Texts of onDownloaded and onLoaded are errors, empty after a success; onLoaded ends every switch that
-    /// wasn't cancelled. The scene opens after onLoading has told 1. Whoever stops the task calls Cancel()
-    /// first, or the download would go on.
+    /// `onDownloaded` and `onLoaded` get an error text, which is empty after a success. Every switch ends
+    /// with `onLoaded`, unless it's cancelled. The scene opens after `onLoading` has been called with 1. Call
+    /// Cancel() before you stop the task, or the download continues.
     virtual engine::Task<> SwitchSceneByName(
         std::shared_ptr<IAssetsManager> manager, std::shared_ptr<IAssets> newAssets, std::string sceneName,
         std::string extend = "", Action onBeforeDownload = nullptr, OnProgress onDownloading = nullptr,
         OnText onDownloaded = nullptr, Action onBeforeLoad = nullptr, OnProgress onLoading = nullptr,
         OnText onLoaded = nullptr, OnText onBeforePipelineChange = nullptr,
         OnText onPipelineChanged = nullptr, DealFail dealDownloadFail = nullptr) = 0;
-    /// Ends a check or a download, and with it the switch. Does nothing while the scene is being prepared.
+    /// Cancels the switch if it's checking for an update or downloading it. Does nothing once the scene is
+    /// being loaded.
     virtual void Cancel() = 0;
+    /// Returns false only while the switch changes the pipeline settings. True doesn't mean that Cancel() has
+    /// an effect: it's also true while the scene is being loaded, and if no switch is running.
     virtual bool CanCancel() const = 0;
 };
 
@@ -65,44 +71,51 @@ private:
     using Running = std::shared_ptr<Switch>;
 
     static engine::Task<> Run(std::shared_ptr<SceneSwitch> self, Running run);
-    /// The new package's way: check, download, scripts.
-    engine::Task<> Renew(Running run);
-    /// Cancel() or another switch has taken the updater away, which ends this one.
-    bool Lost(Switch& run, const std::shared_ptr<Protocol::IAssetsDownloader>& updater) const;
-    engine::Task<> Check(Running run);
+    /// Prepares the new package: checks for an update, downloads it and loads the scripts.
+    engine::Task<> PreparePackage(Running run);
+    /// Returns whether the switch was cancelled, by Cancel() or by the start of another switch. Also sets
+    /// `run.cancelled`.
+    bool IsCancelled(Switch& run, const std::shared_ptr<Protocol::IAssetsDownloader>& updater) const;
+    engine::Task<> CheckForUpdate(Running run);
     engine::Task<> Download(Running run);
-    /// How a check or download ended. After a failure the caller may want another try: Switch::retry.
-    static engine::Task<> Judge(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater);
+    /// Stores the error of a check or download in `run`. After a failure, also asks the caller whether to try
+    /// again, and sets Switch::retry.
+    static engine::Task<> HandleResult(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater);
     engine::Task<> ChangePipeline(Running run);
     engine::Task<> LoadScene(Running run);
-    /// Whatever has gone wrong with a package that is complete may lie in its files: the next switch looks at
-    /// those that are known to be damaged, else at each of them.
-    void Doubt(const Switch& run);
-    /// Whether another switch may bring what the scene lacks.
+    /// Makes the next switch repair the package. Called when a switch has failed although the package is
+    /// complete, since damaged files may be the reason. If it isn't known which files are damaged, the next
+    /// switch verifies the bundles and downloads all other files again.
+    void MarkDamaged(const Switch& run);
+    /// Returns whether the scene's package lacks files that the next switch may be able to download. Returns
+    /// false if they were already missing after the last switch.
     bool LacksFiles(const Switch& run);
 
     std::string currentCustomResourceDir;
+    /// Despite the name, whether the switch is changing the pipeline settings.
     bool isLoading = false;
     std::shared_ptr<Protocol::IAssetsDownloader> downloader;
-    /// The asset manager has a package that isn't ready, so even a switch to the current one goes the whole
-    /// way.
+    /// Whether the asset manager's current package isn't ready for use. If so, the next switch checks for an
+    /// update, even if it's a switch to a scene of the same package.
     bool m_unfinished = false;
-    /// The package that has just been found to lack something.
-    std::string m_lacking;
+    /// Folder of the package that lacked files at the end of the last scene switch, or empty if it was
+    /// complete.
+    std::string m_incompletePackage;
 };
 
 }  // namespace Telvo::APPFramework::Impl
 
 namespace Telvo::APPFramework {
 
-/// The same for those who don't fetch services, such as session modules.
+/// Static shortcuts to the functions of ISceneSwitch, for code that doesn't use the ServiceManager, such as
+/// downloaded modules.
 class SceneManager {
 public:
     static std::string CurrentCustomResourceDir() { return Get()->CurrentCustomResourceDir(); }
     static void SetCurrentCustomResourceDir(const std::string& dir) {
         Get()->SetCurrentCustomResourceDir(dir);
     }
-    /// Takes the arguments of ISceneSwitch.
+    /// Takes the same arguments as ISceneSwitch::SwitchSceneByName().
     template <typename... Args>
     static engine::Task<> SwitchSceneByName(Args&&... args) {
         return Get()->SwitchSceneByName(std::forward<Args>(args)...);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "client/framework/modules/ScriptNotices.h"
+#include "client/framework/modules/ScriptCallbacks.h"
 #include "engine/audio/SoundFilter.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Physics.h"
@@ -8,10 +8,13 @@
 #include "engine/render/CameraListener.h"
 #include "engine/ui/events/Handlers.h"
 
-// How a notice reaches just those scripts that override it. The engine finds those who want to hear something
-// by the interfaces that they implement, and whoever implements one counts: he takes clicks from the objects
-// above, or has to fill a camera's picture. So the base of all scripts implements none. What is made of a
-// script's class is one derived from it, which adds a relay for each kind of notice that the class overrides.
+// Makes sure that a script gets only those callbacks of ScriptCallbacks that it overrides.
+//
+// The engine calls every component that implements one of its listener interfaces, and merely implementing
+// one may have side effects: the component takes clicks from the objects above it, or has to draw a camera's
+// image. So ScriptCallbacks implements none of them. Instead, the engine creates scripts from a class that is
+// derived from the script's own class. It has a relay for each group of callbacks that the script overrides.
+// The relay implements the engine's interface and calls the script.
 
 namespace Telvo::APPFramework::Utility::relays {
 
@@ -31,26 +34,28 @@ struct Parameters<void (C::*)(Args...) noexcept> {
 template <typename Own, typename Notice>
 struct IsInherited : std::is_same<Own, Notice> {
     static_assert(std::is_same_v<typename Parameters<Own>::Type, typename Parameters<Notice>::Type>,
-                  "A script's function has a notice's name and other parameters: see ScriptNotices.h");
+                  "A script's function has a callback's name but other parameters: see ScriptCallbacks.h");
 };
 
-/// Whether T has a notice's function of its own. The type of a pointer to it names the class that has it;
-/// what can't be asked, because it isn't public, is the script's.
+/// Whether T overrides ScriptCallbacks::Method. The type of `&T::Method` contains the class that declares the
+/// function: ScriptCallbacks, unless there's an override. If `&T::Method` doesn't compile, T has an override
+/// that isn't public.
 #define SCRIPT_HAS(Method) \
-    (!requires { requires IsInherited<decltype(&T::Method), decltype(&ScriptNotices::Method)>::value; })
+    (!requires { requires IsInherited<decltype(&T::Method), decltype(&ScriptCallbacks::Method)>::value; })
 
 template <typename... Interfaces>
 struct Relay : Interfaces... {
-    explicit Relay(ScriptNotices& owner) : script(owner) {}
+    explicit Relay(ScriptCallbacks& owner) : script(owner) {}
 
-    /// A script may implement one of the interfaces itself.
+    /// Whether the script class T implements one of this relay's interfaces itself, and so doesn't need the
+    /// relay.
     template <typename T>
     static constexpr bool IsNeedless = (std::is_base_of_v<Interfaces, T> || ...);
 
-    ScriptNotices& script;
+    ScriptCallbacks& script;
 };
 
-struct Contacts : Relay<engine::ContactListener> {
+struct ContactRelay : Relay<engine::ContactListener> {
     using Relay::Relay;
     template <typename T>
     static constexpr bool Wanted = SCRIPT_HAS(OnTriggerEnter) || SCRIPT_HAS(OnTriggerStay) ||
@@ -65,14 +70,14 @@ struct Contacts : Relay<engine::ContactListener> {
     void OnContactExit(engine::Collider& other) override { script.OnContactExit(other); }
 };
 
-struct Hovers : Relay<engine::ui::EnterHandler, engine::ui::ExitHandler> {
+struct HoverRelay : Relay<engine::ui::EnterHandler, engine::ui::ExitHandler> {
     using Relay::Relay;
     template <typename T>
     static constexpr bool Wanted = SCRIPT_HAS(OnPointerEnter) || SCRIPT_HAS(OnPointerOver) ||
                                    SCRIPT_HAS(OnPointerExit);
 
     void OnPointerEnter(engine::ui::PointerData& data) override {
-        if (!m_over.Running()) m_over = script.StartTask(StayOver());
+        if (!m_over.Running()) m_over = script.StartTask(CallPointerOver());
         script.OnPointerEnter(data);
     }
     void OnPointerExit(engine::ui::PointerData& data) override {
@@ -81,19 +86,20 @@ struct Hovers : Relay<engine::ui::EnterHandler, engine::ui::ExitHandler> {
     }
 
 private:
-    /// A disabled script isn't told when the pointer leaves.
-    engine::Task<> StayOver() {
+    /// Calls OnPointerOver() in every frame. Ends when the script is disabled, since OnPointerExit() isn't
+    /// called then.
+    engine::Task<> CallPointerOver() {
         co_await engine::NextFrame();
         while (script.Enabled()) {
-            engine::Guarded(script.Type().Name(), [this] { script.OnPointerOver(); });
+            engine::CatchAndLog(script.Type().Name(), [this] { script.OnPointerOver(); });
             co_await engine::NextFrame();
         }
     }
     engine::TaskHandle m_over;
 };
 
-/// Who isn't pressed isn't let go either.
-struct Presses : Relay<engine::ui::DownHandler, engine::ui::UpHandler> {
+/// Relays presses and releases together: an object gets the release only if it has handled the press.
+struct PressRelay : Relay<engine::ui::DownHandler, engine::ui::UpHandler> {
     using Relay::Relay;
     template <typename T>
     static constexpr bool Wanted = SCRIPT_HAS(OnPointerDown) || SCRIPT_HAS(OnPointerUp);
@@ -102,7 +108,7 @@ struct Presses : Relay<engine::ui::DownHandler, engine::ui::UpHandler> {
     void OnPointerUp(engine::ui::PointerData& data) override { script.OnPointerUp(data); }
 };
 
-struct Clicks : Relay<engine::ui::ClickHandler> {
+struct ClickRelay : Relay<engine::ui::ClickHandler> {
     using Relay::Relay;
     template <typename T>
     static constexpr bool Wanted = SCRIPT_HAS(OnPointerClick);
@@ -110,7 +116,7 @@ struct Clicks : Relay<engine::ui::ClickHandler> {
     void OnPointerClick(engine::ui::PointerData& data) override { script.OnPointerClick(data); }
 };
 
-struct Drags : Relay<engine::ui::DragHandler> {
+struct DragRelay : Relay<engine::ui::DragHandler> {
     using Relay::Relay;
     template <typename T>
     static constexpr bool Wanted = SCRIPT_HAS(OnDrag);
@@ -118,7 +124,7 @@ struct Drags : Relay<engine::ui::DragHandler> {
     void OnDrag(engine::ui::PointerData& data) override { script.OnDrag(data); }
 };
 
-struct Sights : Relay<engine::SightListener> {
+struct VisibilityRelay : Relay<engine::VisibilityListener> {
     using Relay::Relay;
     template <typename T>
     static constexpr bool Wanted = SCRIPT_HAS(OnBecameVisible) || SCRIPT_HAS(OnBecameInvisible) ||
@@ -130,7 +136,7 @@ struct Sights : Relay<engine::SightListener> {
     void OnSceneDrawn(engine::Camera& camera) override { script.OnSceneDrawn(camera); }
 };
 
-struct Cameras : Relay<engine::CameraListener> {
+struct CameraRelay : Relay<engine::CameraListener> {
     using Relay::Relay;
     template <typename T>
     static constexpr bool Wanted = SCRIPT_HAS(OnBeforeCulling) || SCRIPT_HAS(OnBeforeDrawing) ||
@@ -141,7 +147,7 @@ struct Cameras : Relay<engine::CameraListener> {
     void OnAfterDrawing() override { script.OnAfterDrawing(); }
 };
 
-struct Images : Relay<engine::ImageHook> {
+struct ImageRelay : Relay<engine::ImageHook> {
     using Relay::Relay;
     template <typename T>
     static constexpr bool Wanted = SCRIPT_HAS(OnImage);
@@ -152,7 +158,7 @@ struct Images : Relay<engine::ImageHook> {
     }
 };
 
-struct Surroundings : Relay<engine::HierarchyListener> {
+struct HierarchyRelay : Relay<engine::HierarchyListener> {
     using Relay::Relay;
     template <typename T>
     static constexpr bool Wanted = SCRIPT_HAS(OnParentChanging) || SCRIPT_HAS(OnParentChanged) ||
@@ -166,7 +172,7 @@ struct Surroundings : Relay<engine::HierarchyListener> {
     void OnGroupChanged() override { script.OnGroupChanged(); }
 };
 
-struct Sounds : Relay<engine::SoundFilter> {
+struct SoundRelay : Relay<engine::SoundFilter> {
     using Relay::Relay;
     template <typename T>
     static constexpr bool Wanted = SCRIPT_HAS(OnSound);
@@ -176,11 +182,12 @@ struct Sounds : Relay<engine::SoundFilter> {
 
 #undef SCRIPT_HAS
 
-/// A script with its relays.
+/// The class that the engine creates for a script: the script's own class T, with a relay for each group of
+/// callbacks that T overrides.
 template <typename T, typename... Relays>
-class Connected : public T, public Relays... {
+class ScriptWithRelays : public T, public Relays... {
 public:
-    Connected() : Relays(static_cast<ScriptNotices&>(*this))... {}
+    ScriptWithRelays() : Relays(static_cast<ScriptCallbacks&>(*this))... {}
 
 protected:
     void OnJoin() override {
@@ -210,20 +217,20 @@ struct IsWantedBy {
 };
 
 template <typename T, typename Relays>
-struct Connect;
+struct AddRelays;
 template <typename T>
-struct Connect<T, boost::mp11::mp_list<>> {
+struct AddRelays<T, boost::mp11::mp_list<>> {
     using Type = T;
 };
 template <typename T, typename... Relays>
-struct Connect<T, boost::mp11::mp_list<Relays...>> {
-    static_assert(!std::is_final_v<T>, "A script that overrides notices can't be final");
-    using Type = Connected<T, Relays...>;
+struct AddRelays<T, boost::mp11::mp_list<Relays...>> {
+    static_assert(!std::is_final_v<T>, "A script that overrides callbacks can't be final");
+    using Type = ScriptWithRelays<T, Relays...>;
 };
 
-using All = boost::mp11::mp_list<Contacts, Hovers, Presses, Clicks, Drags, Sights, Cameras, Images,
-                                 Surroundings, Sounds>;
+using AllRelays = boost::mp11::mp_list<ContactRelay, HoverRelay, PressRelay, ClickRelay, DragRelay,
+                                       VisibilityRelay, CameraRelay, ImageRelay, HierarchyRelay, SoundRelay>;
 template <typename T>
-using ConnectedTo = typename Connect<T, boost::mp11::mp_copy_if_q<All, IsWantedBy<T>>>::Type;
+using WithRelays = typename AddRelays<T, boost::mp11::mp_copy_if_q<AllRelays, IsWantedBy<T>>>::Type;
 
 }  // namespace Telvo::APPFramework::Utility::relays

@@ -7,11 +7,11 @@ namespace Telvo::APPFramework {
 namespace Global {
 
 void XRBehaviourOrbix::OnCreated() {
-    Utility::TryAttach(*this,
-                       [this] { Utility::AttachKept<XRBehaviour, Internal::InternalXRBehaviour>(*this); });
+    Utility::TryAttach(
+        *this, [this] { Utility::AttachSpaceScript<XRBehaviour, Internal::InternalXRBehaviour>(*this); });
 }
 
-XRBehaviour* XRBehaviourOrbix::DllClass() { return Utility::FetchKept<XRBehaviour>(*this); }
+XRBehaviour* XRBehaviourOrbix::DllClass() { return Utility::GetOrAddSpaceScript<XRBehaviour>(*this); }
 
 }  // namespace Global
 
@@ -19,7 +19,7 @@ namespace Internal {
 
 void InternalXRBehaviourOrbix::OnCreated() {
     Utility::TryAttach(*this, [this] {
-        const std::string fault = Utility::AttachInner<InternalXRBehaviour>(*this);
+        const std::string fault = Utility::AttachClientScript<InternalXRBehaviour>(*this);
         if (!fault.empty()) throw Core::CoreException(fault);
         Owner().SetActive(true);
     });

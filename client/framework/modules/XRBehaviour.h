@@ -7,26 +7,28 @@
 
 namespace Telvo::APPFramework::Utility {
 
-/// What the behaviours of all families have in common. Scripts override what they need of ScriptNotices and
-/// engine::Component.
+/// Common base class of all base classes for scripts, in this file and in
+/// client/facade/scripts/XRBehaviour.h. Scripts override the callbacks of ScriptCallbacks and
+/// engine::Component that they need.
 template <typename Host>
-class ScriptBehaviour : public ScriptNotices {
+class ScriptBehaviour : public ScriptCallbacks {
 public:
-    /// What attached it, with data from the scene; set before the first callback. None when it was added by
-    /// code.
+    /// The host component that has added this script. Its fields contain the scene's data for the script. Set
+    /// before the first callback. Null if the script was added by other code.
     engine::Ref<Host> BaseMono;
 
-    /// Called once by XRBehaviourOrbix::DllClass().
+    /// Called after XRBehaviourOrbix::DllClass() has added the script. Not called if the script was added
+    /// when its object became active.
     virtual void Init() {}
 
-    /// What the engine makes of a script; see ScriptRelays.h.
+    /// The class that the engine creates for a script; see ScriptRelays.h.
     template <typename T>
-    using Made = relays::ConnectedTo<T>;
+    using Made = relays::WithRelays<T>;
 
-    BOOST_DESCRIBE_CLASS(ScriptBehaviour, (ScriptNotices), (BaseMono), (), ())
+    BOOST_DESCRIBE_CLASS(ScriptBehaviour, (ScriptCallbacks), (BaseMono), (), ())
 };
 
-/// Something in the scene that a script refers to.
+/// A named reference to an object in the scene, for a script.
 struct BehaviourParamas {
     engine::Ref<engine::Transform> parama;
     std::string paramaName;
@@ -39,7 +41,7 @@ namespace Telvo::APPFramework::Internal {
 
 class InternalXRBehaviourOrbix;
 
-/// The base of the scripts in the client's own package.
+/// Base class for scripts in the client's own content package.
 class InternalXRBehaviour : public Utility::ScriptBehaviour<InternalXRBehaviourOrbix> {
     using Base = Utility::ScriptBehaviour<InternalXRBehaviourOrbix>;
     BOOST_DESCRIBE_CLASS(InternalXRBehaviour, (Base), (), (), ())
@@ -47,12 +49,15 @@ class InternalXRBehaviour : public Utility::ScriptBehaviour<InternalXRBehaviourO
 
 using Utility::BehaviourParamas;
 
-/// Stands in scene data for a script of the client's own package, which didn't exist when the scene was made:
-/// attaches it by its class name when the object wakes up. When that fails, the object stays switched off.
+/// Host for a script of the client's own package. A scene can't contain the script itself, because the
+/// script's module is loaded later. So the scene contains this component. It has the script's class name, and
+/// adds the script when the object becomes active for the first time. If that fails, the object stays
+/// inactive.
 class InternalXRBehaviourOrbix : public engine::Component {
 public:
     std::string scriptClassName;
-    // For the script.
+    // Data from the scene for the script. The script reads the next three fields through `BaseMono`, its
+    // reference to this component.
     std::string OtherData;
     std::vector<BehaviourParamas> ExtralDatas;
     bool NeedUpdate = true;
@@ -70,7 +75,7 @@ namespace Telvo::APPFramework::Global {
 
 class XRBehaviourOrbix;
 
-/// The base of the scripts in the packages of worlds.
+/// Base class for scripts in the content packages of spaces.
 class XRBehaviour : public Utility::ScriptBehaviour<XRBehaviourOrbix> {
     using Base = Utility::ScriptBehaviour<XRBehaviourOrbix>;
     BOOST_DESCRIBE_CLASS(XRBehaviour, (Base), (), (), ())
@@ -78,20 +83,23 @@ class XRBehaviour : public Utility::ScriptBehaviour<XRBehaviourOrbix> {
 
 using Utility::BehaviourParamas;
 
-/// The same for a script of the current world's package.
+/// Placeholder (host) in a scene for a script of the current space's package. Works like
+/// InternalXRBehaviourOrbix. But if the script's class is missing or has the wrong base class, the object
+/// becomes active without the script.
 class XRBehaviourOrbix : public engine::Component {
 public:
     std::string scriptClassName;
-    // For the script.
+    // Data from the scene for the script. The script reads the next two fields through `BaseMono`, its
+    // reference to this component.
     std::string OtherData;
     std::vector<BehaviourParamas> ExtralDatas;
-    /// Init() of the behaviour has been called.
+    /// Whether the script's Init() has been called.
     bool bInit = false;
     engine::Ref<XRBehaviour> GenClass;
 
     void OnCreated() override;
-    /// The attached behaviour. One that isn't there yet is added and gets its Init(); none when that can't
-    /// be.
+    /// Returns the attached script. If there is none yet, adds it and calls its Init(). Returns null if that
+    /// fails.
     XRBehaviour* DllClass();
 
     BOOST_DESCRIBE_CLASS(XRBehaviourOrbix, (engine::Component),

@@ -39,13 +39,13 @@ Assets::Assets(std::string url, std::string dir, bool localConfig, engine::Addre
 
 namespace {
 
-engine::Task<> AskBucket(std::string urlPrefix) {
+engine::Task<> RequestBucketAccess(std::string urlPrefix) {
     co_await std::make_shared<Core::GetTelvoVumBucket>(urlPrefix);
 }
 
 }  // namespace
 
-engine::Task<> VumAssets::GetUrlAuthentication() const { return AskBucket(urlPath); }
+engine::Task<> VumAssets::GetUrlAuthentication() const { return RequestBucketAccess(urlPath); }
 
 std::shared_ptr<Protocol::IAssets> AssetsCreator::CreateAssets(const std::string& path, bool) {
     return std::make_shared<Assets>("", path, false);

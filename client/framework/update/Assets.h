@@ -11,30 +11,34 @@
 #include "engine/net/Url.h"
 #include "engine/scene/Task.h"
 
-// A content package: a folder of downloadable content below the persistent data, kept up to date from an
-// address. From here to the bytes: AssetsDownloader (one update), HotfixUpdate (what has changed),
-// UpdateListDownloader (the files).
+// Content packages. A package is a folder of downloaded content below the persistent data folder, and its
+// files are kept up to date from a web address. AssetsDownloader updates a package: HotfixUpdate finds out
+// which files have changed, and AssetsUpdateAsync downloads them with UpdateListDownloader.
 
 namespace Telvo::APPFramework::Protocol {
 
-/// What a package is called and where it comes from. Never changes.
+/// Name, folder and web address of a content package. Immutable.
 class IAssets {
 public:
     virtual ~IAssets() = default;
 
-    /// Relative to the persistent data folder.
+    /// Returns the package's folder, relative to the persistent data folder.
     virtual std::string ResourceDir() const = 0;
-    /// Whether the version list that was shipped with the application counts too.
+    /// Returns whether a version of the package was shipped with the client. The version check then takes
+    /// this version into account.
     virtual bool UseLocalConfig() const = 0;
     virtual std::string GetRoot() const = 0;
     virtual std::string GetName() const = 0;
-    /// The folder on this device.
+    /// Returns the absolute path of the package's folder.
     virtual std::string GetLocal() const = 0;
-    /// What the version check waits for before it asks the network; may be none.
+    /// Returns a task that the version check awaits before its first request, for example to get access to
+    /// the server. May be an empty task.
     virtual engine::Task<> GetUrlAuthentication() const = 0;
-    /// What the addresses of its files begin with, without a slash at the end. Empty: never updated.
+    /// Returns the web address of the package's folder, without a slash at the end. Empty if the package is
+    /// never updated.
     virtual std::string GetUrlPath() const = 0;
-    /// Where its list and its files may come from, also after a redirect.
+    /// Returns a function that decides from which addresses the version list and the files may be downloaded.
+    /// It's called for redirect targets as well.
     virtual engine::AddressCheck GetUrlCheck() const { return {}; }
 
 protected:
@@ -45,8 +49,9 @@ protected:
     const bool useLocalConfig;
 };
 
-/// Brings one package up to date. First CheckUpdate() to its end; where it found something, StartUpdate(),
-/// then ask isDone() once a frame; after a success CleanOldBundles(). Main thread only.
+/// Updates one package. First run CheckUpdate() to its end. If NeedUpdate() returns true then, call
+/// StartUpdate() and check isDone() once a frame. After a successful update, call CleanOldBundles(). Main
+/// thread only.
 class IAssetsDownloader {
 public:
     virtual ~IAssetsDownloader() = default;
@@ -54,29 +59,32 @@ public:
     virtual const IAssets& Assets() const = 0;
     virtual bool CheckUpdateDone() const = 0;
     virtual bool NeedUpdate() const = 0;
-    /// In bytes: of all files, of those to load, of those that have arrived.
+    /// The next three functions return sizes in bytes: of all files in the package, of the files to download,
+    /// and of the files that have been downloaded.
     virtual int64_t TotalSize() const = 0;
     virtual int64_t UpdateSize() const = 0;
     virtual int64_t CurrentSize() const = 0;
-    /// 0 to 1.
+    /// Returns the update's progress from 0 to 1.
     virtual float Progress() const = 0;
-    /// Also true while no update runs.
+    /// Returns whether the update is over. Also true if no update was started.
     virtual bool isDone() const = 0;
     virtual std::string ErrorUrl() const = 0;
-    /// Of the update once it has ended, else of the check.
+    /// Returns the error of the last update. If no update has ended yet, returns the error of the version
+    /// check. Empty if there was no error.
     virtual std::string ErrorMessage() const = 0;
-    /// A file is being verified, or the last list written, which shows no progress.
+    /// Returns whether the update is verifying a file or writing the version list. Progress() doesn't change
+    /// during that time, but the update isn't stuck.
     virtual bool Busy() const = 0;
     virtual engine::Task<> CheckUpdate() = 0;
     virtual void StartUpdate() = 0;
-    /// Ends a running check or update; blocks until nothing touches a file any more.
+    /// Cancels a running check or update. Blocks until no thread accesses the package's files any more.
     virtual void StopUpdate() = 0;
     virtual void StopUpdateAsync(std::function<void()> onStopEnd) = 0;
-    /// Deletes the bundles that the package no longer has.
+    /// Deletes downloaded bundles that the new version of the package doesn't contain.
     virtual void CleanOldBundles() = 0;
-    /// An update was broken off, so that files of two versions lie in the package's folder. Only another one
-    /// makes it usable.
-    virtual bool Unfinished() const = 0;
+    /// Returns whether an update was interrupted. The package may then have files of two versions, and can't
+    /// be used until another update has succeeded.
+    virtual bool IsUnfinished() const = 0;
 
 protected:
     explicit IAssetsDownloader(std::shared_ptr<IAssets> assets) : assets(std::move(assets)) {}
@@ -100,11 +108,12 @@ public:
 
 namespace Telvo::APPFramework::Core {
 
-/// Whether a path from outside stays within the folder that it is joined to: relative, with names between
-/// single slashes, none of them "." or "..".
+/// Returns whether a path from an untrusted source stays within the folder that it's appended to. It must be
+/// relative, with single slashes between names, and none of the names may be "." or "..".
 bool StaysInFolder(std::string_view path);
 
-/// Gets what a storage bucket asks of its readers. The buckets in use ask nothing, so it's done at once.
+/// Gets the access keys for a storage bucket. The buckets in use need no keys, so this step is done
+/// immediately.
 class GetTelvoVumBucket : public Utility::CheckProcedure {
 public:
     struct TelvoVumBucket {
@@ -142,14 +151,14 @@ private:
     engine::AddressCheck m_check;
 };
 
-/// A package in a storage bucket.
+/// Describes a package in a storage bucket.
 class VumAssets : public Assets {
 public:
     using Assets::Assets;
     engine::Task<> GetUrlAuthentication() const override;
 };
 
-/// Makes packages that are never updated.
+/// Creates `IAssets` objects for packages that are never updated.
 class AssetsCreator : public Protocol::IAssetsCreator {
 public:
     std::shared_ptr<Protocol::IAssets> CreateAssets(const std::string& path, bool isInternal) override;
@@ -159,7 +168,8 @@ public:
 
 namespace Telvo::APPFramework {
 
-/// Packages and their updaters, as the registered services make them.
+/// Creates `IAssets` objects, each of which describes a content package, and the downloaders that update
+/// these packages. Uses the services IAssetsCreator and IAssetsDownloaderCreator.
 class AssetsFactory {
 public:
     static std::shared_ptr<Protocol::IAssets> CreateAssets(const std::string& path, bool isInternal);

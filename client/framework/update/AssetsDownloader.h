@@ -4,7 +4,7 @@
 
 namespace Telvo::APPFramework::Impl {
 
-/// The updater of a package: runs its check and then its update. A new one replaces the one before.
+/// Runs the version check of a package, and then its update. A new check or update replaces the previous one.
 class AssetsDownloader : public Protocol::IAssetsDownloader,
                          public std::enable_shared_from_this<AssetsDownloader> {
 public:
@@ -27,11 +27,11 @@ public:
     void StopUpdate() override;
     void StopUpdateAsync(std::function<void()> onStopEnd) override;
     void CleanOldBundles() override;
-    bool Unfinished() const override { return hotfixUpdate && hotfixUpdate->Unfinished; }
+    bool IsUnfinished() const override { return hotfixUpdate && hotfixUpdate->Unfinished; }
 
 private:
     static engine::Task<> RunCheck(std::shared_ptr<AssetsDownloader> self);
-    /// A check that was given up must not touch files under the next one.
+    /// Stops a running check, so that it doesn't access files while the next check runs.
     void StopCheck();
 
     std::shared_ptr<Core::HotfixUpdate> hotfixUpdate;

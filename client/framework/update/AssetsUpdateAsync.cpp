@@ -5,7 +5,7 @@
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/Loom.h"
 #include "engine/base/Errors.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 #include "engine/scene/MessageBus.h"
 
 namespace Telvo::APPFramework::Core {
@@ -19,40 +19,45 @@ void AssetsUpdateAsync::Start() {
 
 engine::Task<> AssetsUpdateAsync::StartUpdate() {
     if (!_updateContent || !_updateContent->m_isDone) {
-        ErrorMessage = "The version check isn't done";
+        ErrorMessage = "The version check hasn't finished";
         m_isDone = true;
         co_return;
     }
     while (_updateContent->IsReserved()) co_await engine::NextFrame();
-    // Caches that disagree would name one version after the other, for ever.
+    // Try at most four versions. Otherwise, this might never end: if the server's caches contain different
+    // version lists, each request might find another new version.
     for (int left = 4; left > 0; --left) {
-        Begin();
+        StartDownload();
         while (!m_CurrentLoader->IsDone()) {
-            SaveList();
-            // For each list the disk first writes all that has arrived, which holds up what still comes.
+            SaveVersionList();
+            // Seconds between two writes of the version list. Before each write, the disk has to store all
+            // files that have arrived, which slows the download down.
             constexpr double Pause = 0.25;
-            co_await engine::Within(Pause, [this] { return m_CurrentLoader->IsDone(); });
+            co_await engine::UntilOrTimeout(Pause, [this] { return m_CurrentLoader->IsDone(); });
         }
-        Apply();
+        ProcessReports();
         co_await AwaitSaving();
-        if (m_CurrentLoader->ErrorMessage().empty() || m_CurrentLoader->DiskFull() || !fileErr.empty()) break;
-        // Whoever publishes meanwhile replaces files that the old list names.
-        engine::Task<bool> question = _updateContent->HasMovedOn();
+        if (m_CurrentLoader->ErrorMessage().empty() || m_CurrentLoader->IsDiskFull() || !fileErr.empty())
+            break;
+        // The download may have failed because a new version was published meanwhile, which replaces files on
+        // the server. If so, try again with the new version.
+        engine::Task<bool> question = _updateContent->SwitchToNewVersion();
         const bool again = co_await std::move(question);
         if (!again) break;
-        // Whoever watches the progress has to see where it begins anew.
+        // Show the progress 0 for one frame, so that observers such as CheckTimeout notice that the download
+        // starts again.
         process = 0;
         co_await engine::NextFrame();
     }
-    co_await End();
-    // Those who hear of the end may let go of the update.
+    co_await FinishUpdate();
+    // Keep this object alive: a handler of the message may release the last reference to it.
     const auto self = shared_from_this();
     if (m_diskFull) engine::MessageBus::Get().Post("OnDiskFull", true);
     co_await engine::NextFrame();
     m_isDone = true;
 }
 
-void AssetsUpdateAsync::Begin() {
+void AssetsUpdateAsync::StartDownload() {
     UpdateItems updateList = _updateContent->GetUpdateList();
     Utility::LoggerUtils::Log("##### down load file length:" + std::to_string(updateList.Count()));
     downloadProgress.clear();
@@ -61,17 +66,17 @@ void AssetsUpdateAsync::Begin() {
     m_beginning->note = _updateContent->BeginUpdate(updateList);
     m_CurrentLoader = std::make_shared<UpdateListDownloader>(std::move(updateList),
                                                              _updateContent->Package().GetUrlCheck());
-    Listen();
+    SubscribeToLoader();
     m_CurrentLoader->Start();
 }
 
-void AssetsUpdateAsync::Listen() {
+void AssetsUpdateAsync::SubscribeToLoader() {
     const auto report = [reports = reports, self = weak_from_this()](auto note) {
         std::lock_guard lock(reports->lock);
         note(*reports);
         if (std::exchange(reports->queued, true)) return;
         VR::Loom::QueueOnMainThread([self] {
-            if (const auto run = self.lock()) run->Apply();
+            if (const auto run = self.lock()) run->ProcessReports();
         });
     };
     m_CurrentLoader->OnDownloadProgressDel = [report](const std::string& key, float progress) {
@@ -88,7 +93,7 @@ void AssetsUpdateAsync::Listen() {
     };
 }
 
-void AssetsUpdateAsync::Apply() {
+void AssetsUpdateAsync::ProcessReports() {
     std::unordered_map<std::string, float> progress;
     std::vector<std::string> arrived;
     {
@@ -111,10 +116,10 @@ void AssetsUpdateAsync::Apply() {
         _updateContent->UpdateLocalList(key);
     }
     m_unsaved |= !arrived.empty();
-    CountProgress();
+    UpdateProgress();
 }
 
-void AssetsUpdateAsync::SaveList() {
+void AssetsUpdateAsync::SaveVersionList() {
     if (!m_unsaved || !m_beginning->noted || (m_saving && m_saving->KeepWaiting())) return;
     FinishSaving();
     m_unsaved = false;
@@ -137,17 +142,17 @@ void AssetsUpdateAsync::FinishSaving() {
     }
 }
 
-void AssetsUpdateAsync::CountProgress() {
+void AssetsUpdateAsync::UpdateProgress() {
     const int64_t all = _updateContent->UpdateSize();
     const int64_t done = _updateContent->CurrentDownloadSize + m_underWay;
     process = all == 0 ? 1 : static_cast<float>(done) / static_cast<float>(all);
 }
 
-engine::Task<> AssetsUpdateAsync::End() {
-    // What is half there doesn't count any more.
+engine::Task<> AssetsUpdateAsync::FinishUpdate() {
+    // Don't count incomplete files as progress any more.
     downloadProgress.clear();
     m_underWay = 0;
-    CountProgress();
+    UpdateProgress();
     co_await AwaitSaving();
     ErrorMessage = m_CurrentLoader->ErrorMessage();
     if (ErrorMessage.empty() && fileErr.empty()) {
@@ -155,23 +160,23 @@ engine::Task<> AssetsUpdateAsync::End() {
         m_unsaved = false;
         process = 1;
     } else {
-        SaveList();
+        SaveVersionList();
     }
     co_await AwaitSaving();
     if (ErrorMessage.empty() && fileErr.empty()) _updateContent->Unfinished = false;
     if (ErrorMessage.empty())
         ErrorMessage = fileErr;
     else
-        m_diskFull = m_CurrentLoader->DiskFull();
+        m_diskFull = m_CurrentLoader->IsDiskFull();
 }
 
 void AssetsUpdateAsync::Stop() {
     m_CurrentWorkEnumerator.Stop();
     if (!m_CurrentLoader) return;
     m_CurrentLoader->Stop();
-    Apply();
+    ProcessReports();
     FinishSaving();
-    SaveList();
+    SaveVersionList();
     FinishSaving();
 }
 
@@ -181,7 +186,7 @@ void AssetsUpdateAsync::StopAsync(std::function<void()> onStopEnd) {
         if (onStopEnd) onStopEnd();
         return;
     }
-    _updateContent->ReserveFor(shared_from_this());
+    _updateContent->ReserveFiles(shared_from_this());
     m_CurrentLoader->StopAsync([self = shared_from_this(), onStopEnd = std::move(onStopEnd)] {
         Utility::App::Instance()->StartTask(EndStop(self, onStopEnd));
     });
@@ -189,9 +194,9 @@ void AssetsUpdateAsync::StopAsync(std::function<void()> onStopEnd) {
 
 engine::Task<> AssetsUpdateAsync::EndStop(std::shared_ptr<AssetsUpdateAsync> self,
                                           std::function<void()> onStopEnd) {
-    self->Apply();
+    self->ProcessReports();
     co_await self->AwaitSaving();
-    self->SaveList();
+    self->SaveVersionList();
     co_await self->AwaitSaving();
     if (onStopEnd) onStopEnd();
 }

@@ -14,8 +14,9 @@
 
 namespace Telvo::APPFramework::Core {
 
-/// One run of an update: loads what the check found, keeps the device's version list true while files arrive,
-/// and ends with the network's list. Main thread only.
+/// Runs one update: downloads the files that the version check has found. Meanwhile, it keeps the version
+/// list on the device up to date (the list of the package's files and their checksums). At the end, it
+/// replaces that list by the one from the server. Main thread only.
 class AssetsUpdateAsync : public Utility::CheckProcedure,
                           public std::enable_shared_from_this<AssetsUpdateAsync> {
 public:
@@ -25,29 +26,31 @@ public:
         FinishSaving();
     }
 
-    /// Empty until the end, and after a success.
+    /// Reason why the update has failed. Empty while it runs and after a success.
     std::string ErrorMessage;
 
     void Start();
-    /// Blocks until no thread touches a file any more. The run never counts as done.
+    /// Cancels the update, and blocks until no thread accesses files any more. `m_isDone` stays false.
     void Stop();
     void StopAsync(std::function<void()> onStopEnd);
-    /// Once all is loaded, there is only the list to write, and the disk may take its time.
+    /// Returns whether a file is being verified or the version list is being written. Writing the list is the
+    /// last step, which may take long on a slow disk.
     bool Busy() const {
         return m_CurrentLoader && !m_isDone && (m_CurrentLoader->Busy() || m_CurrentLoader->IsDone());
     }
 
 private:
-    /// What the worker threads have said since the last frame.
+    /// Reports from the worker threads that ProcessReports() hasn't processed yet.
     struct Reports {
         std::mutex lock;
         std::unordered_map<std::string, float> progress;
         std::vector<std::string> arrived;
-        /// Apply() is on its way.
+        /// Whether a call of ProcessReports() is already queued for the main thread.
         bool queued = false;
     };
-    /// What the device's list says of this update before it replaces the first file: without it, nobody could
-    /// tell later that files of two versions lie there. An update that replaces none leaves no trace.
+    /// Marks the update as begun in the version list on the device, just before the first file is replaced.
+    /// If the update is interrupted, the mark tells later that the package may have files of two versions. An
+    /// update that replaces no files sets no mark.
     struct Beginning {
         std::mutex lock;
         std::function<void()> note;
@@ -55,20 +58,23 @@ private:
     };
 
     engine::Task<> StartUpdate();
-    void Begin();
-    void Listen();
-    /// Takes over the reports.
-    void Apply();
-    /// Writes the device's list, for all files that have arrived since the last time. While that is under
-    /// way, others wait for their turn.
-    void SaveList();
-    /// Until the running writing is over.
+    void StartDownload();
+    void SubscribeToLoader();
+    /// Processes the reports from the worker threads.
+    void ProcessReports();
+    /// Starts to write the version list on the device, if files have arrived since the last time. Does
+    /// nothing while an earlier write is running: a later call then writes the new files. Also does nothing
+    /// before the first file is replaced (see Beginning).
+    void SaveVersionList();
+    /// Waits until no write of the version list is running any more. Then calls FinishSaving().
     engine::Task<> AwaitSaving();
-    /// The same without other frames meanwhile.
+    /// Blocks until no write of the version list is running any more. If the last write has failed, stores
+    /// its error in `fileErr`.
     void FinishSaving();
-    void CountProgress();
-    engine::Task<> End();
-    /// Notes what arrived before the stop.
+    void UpdateProgress();
+    engine::Task<> FinishUpdate();
+    /// Last part of StopAsync(): writes the version list with all files that have arrived, and then calls
+    /// `onStopEnd`.
     static engine::Task<> EndStop(std::shared_ptr<AssetsUpdateAsync> self, std::function<void()> onStopEnd);
 
     const std::shared_ptr<HotfixUpdate> _updateContent;
@@ -77,13 +83,15 @@ private:
 
     const std::shared_ptr<Reports> reports = std::make_shared<Reports>();
     std::shared_ptr<Beginning> m_beginning;
-    /// Bytes of the files that are under way, by key, and their sum.
+    /// `downloadProgress`: number of bytes that have arrived of each incomplete file, by the file's key.
+    /// `m_underWay`: sum of these numbers.
     std::unordered_map<std::string, int64_t> downloadProgress;
     int64_t m_underWay = 0;
-    /// The list on the device lacks something; and the writing that is under way.
+    /// `m_unsaved`: whether files have arrived that the version list on the device doesn't contain yet.
+    /// `m_saving`: the running write of this list.
     bool m_unsaved = false;
     std::shared_ptr<engine::BackgroundWork<void>> m_saving;
-    /// The last failure to write the device's list.
+    /// Last error while writing the version list on the device.
     std::string fileErr;
     bool m_diskFull = false;
 };

@@ -20,13 +20,13 @@ void CheckTimeout::Reset() {
     isTimeout = false;
 }
 
-bool CheckTimeout::Expired(double limit) { return isTimeout = engine::Now() - updateTime > limit; }
+bool CheckTimeout::HasExpired(double limit) { return isTimeout = engine::Now() - updateTime > limit; }
 
-bool CheckTimeout::CheckProc() { return proc->IsDone() || Expired(MaxWaitCheckTime); }
+bool CheckTimeout::CheckProc() { return proc->IsDone() || HasExpired(MaxWaitCheckTime); }
 
 bool CheckTimeout::CheckCheckUpdate() {
     if (downloader->CheckUpdateDone()) return true;
-    if (Expired(MaxWaitCheckTime)) downloader->StopUpdate();
+    if (HasExpired(MaxWaitCheckTime)) downloader->StopUpdate();
     return isTimeout;
 }
 
@@ -37,7 +37,7 @@ bool CheckTimeout::CheckDownload() {
         updateTime = engine::Now();
         return false;
     }
-    if (Expired(MaxWaitTime)) downloader->StopUpdate();
+    if (HasExpired(MaxWaitTime)) downloader->StopUpdate();
     return isTimeout;
 }
 

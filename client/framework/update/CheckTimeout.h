@@ -7,19 +7,23 @@
 
 namespace Telvo::APPFramework::Core {
 
-/// Watches one wait at a time: each question answers whether it is over, and a time-out ends it too.
+/// Notices when a step (a CheckProcedure), a version check or a download takes too long. Call Reset() when
+/// the work starts, and then one of the three Check functions in every frame. They return true when the work
+/// is done, and also after a timeout, which sets `isTimeout`.
 class CheckTimeout {
 public:
-    /// In seconds: for a step or a version check, and for a download without progress.
+    /// `MaxWaitCheckTime`: timeout for a step or a version check, in seconds. `MaxWaitTime`: timeout for a
+    /// download that makes no progress, in seconds.
     static constexpr double MaxWaitCheckTime = 15, MaxWaitTime = 7;
-    /// What the user's prompt says of a time-out.
+    /// Error text that callers use if `isTimeout` is true.
     static constexpr const char* Message = "progress timeout";
 
     void Reset(std::shared_ptr<Protocol::IAssetsDownloader> target);
     void Reset(std::shared_ptr<Utility::CheckProcedure> target);
 
     bool CheckProc();
-    /// This one and the next stop the updater when its time is over.
+    /// CheckCheckUpdate() watches a version check, CheckDownload() a download. After a timeout, they also
+    /// stop the downloader.
     bool CheckCheckUpdate();
     bool CheckDownload();
 
@@ -27,10 +31,10 @@ public:
 
 private:
     void Reset();
-    bool Expired(double limit);
+    bool HasExpired(double limit);
 
     float progress = 0;
-    /// When it began or last got on.
+    /// Time of the start or of the last progress, in seconds of game time.
     double updateTime = 0;
     std::shared_ptr<Protocol::IAssetsDownloader> downloader;
     std::shared_ptr<Utility::CheckProcedure> proc;

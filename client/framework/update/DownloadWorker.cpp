@@ -24,17 +24,17 @@ namespace {
 
 constexpr size_t PieceSize = 4096;
 
-/// A file that grows at its end. Every byte is the system's at once, so that a killed process loses none.
+/// A file to append to. Bytes aren't buffered in this process, so none are lost if the process is killed.
 class GrowingFile {
 public:
-    /// Makes the folders above when they are missing.
+    /// Opens the file. Creates the file and its parent folders if they don't exist.
     explicit GrowingFile(const std::string& path) : m_path(path), m_file(Open(path)) {
         if (m_file < 0 && errno == ENOENT) {
             engine::files::CreateFolder(std::filesystem::path(path).parent_path());
             m_file = Open(path);
         }
         struct stat status;
-        if (m_file < 0 || fstat(m_file, &status) != 0) Fail();
+        if (m_file < 0 || fstat(m_file, &status) != 0) ThrowFileError();
         m_size = static_cast<uint64_t>(status.st_size);
     }
     ~GrowingFile() { close(m_file); }
@@ -43,12 +43,14 @@ public:
 
     uint64_t Size() const { return m_size; }
     void Restart() {
-        if (m_size > 0 && ftruncate(m_file, 0) != 0) Fail();
+        if (m_size > 0 && ftruncate(m_file, 0) != 0) ThrowFileError();
         m_size = 0;
     }
-    /// Waits until the disk has it. False when it has lost some: it tells of that only once, and whoever
-    /// heard it may be gone, so what is in memory doesn't count either.
-    bool Settle() {
+    /// Blocks until the file's contents are on the disk. Returns false if the disk has lost some of them.
+    ///
+    /// The system reports such a loss only once, maybe to an earlier process. So this also drops the file
+    /// from the system's cache: the checksum is then computed from what is really on the disk.
+    bool Sync() {
         const bool kept = fdatasync(m_file) == 0 || errno == EINVAL;
         posix_fadvise(m_file, 0, 0, POSIX_FADV_DONTNEED);
         return kept;
@@ -57,7 +59,7 @@ public:
         while (count > 0) {
             const ssize_t written = write(m_file, bytes, count);
             if (written < 0 && errno == EINTR) continue;
-            if (written < 0) Fail();
+            if (written < 0) ThrowFileError();
             bytes += written;
             count -= static_cast<size_t>(written);
             m_size += static_cast<uint64_t>(written);
@@ -68,14 +70,15 @@ private:
     static int Open(const std::string& path) {
         return open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644);
     }
-    [[noreturn]] void Fail() const { throw engine::FileError::FromErrno(errno, m_path); }
+    [[noreturn]] void ThrowFileError() const { throw engine::FileError::FromErrno(errno, m_path); }
 
     const std::string m_path;
     int m_file;
     uint64_t m_size = 0;
 };
 
-/// "_", 32 lower-case hexadecimal digits, ".bundle": such a file never changes under its name.
+/// Returns whether the file is a bundle with its checksum in its name: "_", 32 lower-case hexadecimal digits,
+/// ".bundle". The contents of such a file never change, so an interrupted download can continue later.
 bool IsResumable(const std::string& path) {
     constexpr std::string_view end = ".bundle";
     for (size_t at = path.find(end); at != path.npos; at = path.find(end, at + 1)) {
@@ -95,9 +98,9 @@ float Part(uint64_t done, uint64_t total) {
 }  // namespace
 
 struct DownloadWorker::Attempt {
-    /// Where the bytes go; the file's own place for a bundle.
+    /// Path to write to: the final path for a resumable bundle, the path of a temporary file for all others.
     std::string path;
-    /// How long the file has to be.
+    /// Size of the complete file in bytes. The largest value means that it isn't known yet.
     uint64_t total = std::numeric_limits<uint64_t>::max();
 };
 
@@ -130,7 +133,7 @@ void DownloadWorker::Run() {
                 std::lock_guard lock(_lock);
                 return _cancelled;
             }();
-            // A full disk doesn't empty itself, and the user has to hear of it.
+            // Don't try again if the disk is full: that doesn't change by itself, and the user has to know.
             if (!cancelled && left > 0 && !Utility::FileUtils::IsDiskFull(&error)) continue;
             _task.SetStatus(cancelled ? TaskStatus::CANCELLED : TaskStatus::FAILED);
             return cancelled ? _downloader.OnDownloadCancelled(*this)
@@ -146,9 +149,10 @@ void DownloadWorker::_Run() {
     GrowingFile file(attempt.path);
     if (!resumable) file.Restart();
     if (file.Size() > 0) {
-        // A slow disk is no silent server.
+        // Report the wait for the disk as verifying, so that a slow disk isn't mistaken for a server that
+        // doesn't respond.
         _downloader.OnDownloadCheckMD5Begin();
-        const bool kept = file.Settle();
+        const bool kept = file.Sync();
         _downloader.OnDownloadCheckMD5End();
         if (!kept) file.Restart();
     }
@@ -160,7 +164,7 @@ void DownloadWorker::_Run() {
         } catch (const engine::NetworkError& error) {
             if (error.Status() == 0) throw;
         }
-        // Some servers don't answer this; then the list has to do.
+        // Some servers don't support HEAD requests. In that case, use the size from the version list.
         if (head->Status() == 200 && head->Length())
             attempt.total = *head->Length();
         else if (listed > 0)
@@ -176,16 +180,18 @@ void DownloadWorker::_Run() {
         stream->Open(std::move(call));
         LoggerUtils::Log("UpdateListDownloader GetResponse " + _task.Key());
         if (stream->Status() != 200 && stream->Status() != 206) throw std::runtime_error("download failed");
-        // A server that ignores the range sends everything from the start.
+        // Start the file again if the server sends all of it (offset 0), although only the missing part was
+        // requested.
         if (stream->Offset() == 0) file.Restart();
-        if (stream->Offset() != file.Size()) throw engine::NetworkError("The answer begins at another byte");
+        if (stream->Offset() != file.Size())
+            throw engine::NetworkError("The response begins at the wrong byte");
         if (file.Size() == 0) attempt.total = stream->Length().value_or(listed);
         _downloader.OnDownloadProgress(*this, Part(file.Size(), attempt.total));
         const uint64_t most = listed > 0 ? listed : attempt.total;
         char piece[PieceSize];
         while (const size_t count = stream->Read(piece, sizeof piece)) {
             file.Append(piece, count);
-            // What is longer than it may be would only fill the disk.
+            // Stop if the file becomes longer than it should be. It's wrong anyway, and might fill the disk.
             if (file.Size() > most) break;
             _downloader.OnDownloadProgress(*this, Part(file.Size(), attempt.total));
         }
@@ -211,7 +217,7 @@ void DownloadWorker::Verify(const Attempt& attempt) {
     if (same) return;
     LoggerUtils::LogError("UpdateListDownloader " + _task.Key() + " " +
                           (whole ? "文件MD5校验失败" : "文件下载失败"));
-    // A short file is resumed by the next attempt.
+    // Keep a file that is too short: if it's a bundle, the next attempt downloads only the rest.
     if (size >= attempt.total || (listed > 0 && size > listed)) std::remove(attempt.path.c_str());
     throw std::runtime_error(whole ? "MD5 check failed" : "download failed");
 }

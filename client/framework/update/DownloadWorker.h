@@ -18,7 +18,7 @@ class UpdateListDownloader;
 
 enum class TaskStatus { PENDING, DOWNLOADING, SUCCESS, FAILED, CANCELLED };
 
-/// One file to load.
+/// A file to download.
 class DownloadTask {
 public:
     DownloadTask(std::string key, UpdateItemInfo info) : _key(std::move(key)), _info(std::move(info)) {}
@@ -29,7 +29,7 @@ public:
     const std::string& RemoteUrl() const { return _info.NetPath; }
     const std::string& LocalPath() const { return _info.LocalPath; }
     const std::string& Md5() const { return _info.Md5; }
-    /// 0 when the list doesn't say.
+    /// Returns the file's size in bytes, or 0 if the version list doesn't contain the size.
     int64_t Size() const { return _info.Size; }
 
 private:
@@ -38,24 +38,25 @@ private:
     TaskStatus _status = TaskStatus::PENDING;
 };
 
-/// Loads one file, in up to four attempts, and tells its downloader how it went.
+/// Downloads one file, in up to four attempts, and reports the result to its UpdateListDownloader.
 ///
-/// A bundle whose name holds its checksum grows at its own place and is resumed there, also by a later run of
-/// the client. Any other file is loaded beside its place and moved there once it is verified, so that nobody
-/// ever finds half of it.
+/// A bundle whose name contains its checksum is written directly to its final path. If the download is
+/// interrupted, it continues there later, even after a restart of the client. All other files are written to
+/// a temporary file, and moved to their final path after they are verified, so an incomplete file never
+/// appears there.
 class DownloadWorker {
 public:
-    /// For the answer and for each piece of it, in milliseconds.
+    /// Timeout in milliseconds: for the response headers, and then again for each piece of the body.
     static inline int TIME_OUT = 5000;
     static constexpr int MAX_RETRY = 3;
 
-    /// The task counts as downloading from here on.
+    /// Creates a worker for `task`, and sets the task's status to DOWNLOADING.
     DownloadWorker(UpdateListDownloader& downloader, DownloadTask task);
 
     const DownloadTask& Task() const { return _task; }
-    /// On the calling thread, to the end.
+    /// Downloads the file on the calling thread, and returns when the download is over.
     void Run();
-    /// From any thread: the running attempt ends soon, and no other follows.
+    /// Aborts the running attempt and prevents further ones. Can be called from any thread.
     void Cancel();
 
 private:
@@ -63,7 +64,7 @@ private:
 
     void _Run();
     void Verify(const Attempt& attempt);
-    /// Makes the request one that Cancel() aborts; throws when that has happened already.
+    /// Creates a request that Cancel() aborts. Throws a NetworkError if Cancel() has been called already.
     std::shared_ptr<engine::HttpStream> Request();
 
     UpdateListDownloader& _downloader;

@@ -16,7 +16,7 @@
 #include "engine/base/Errors.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 
 namespace Telvo::APPFramework::Core {
 
@@ -42,35 +42,36 @@ Plan MakePlan(const UpdateItems& local, const UpdateItems& network) {
     return plan;
 }
 
-/// Files without a checksum were about to be replaced, or have turned out to be damaged.
-bool LacksAny(const UpdateItems& local) {
+/// Returns whether `local` has files without a checksum. Such files are damaged, or were about to be replaced
+/// when an update was interrupted.
+bool HasDamagedFiles(const UpdateItems& local) {
     return std::any_of(local.begin(), local.end(),
                        [](const auto& entry) { return entry.second.Md5.empty(); });
 }
 
-/// A published list, as the device may keep it: only the device itself knows of an update that was broken
-/// off.
-std::string WithoutMark(const std::string& text, const VersionList& list) {
+/// Returns the text of a published version list, without the flag `unfinished` if it's set. This flag marks
+/// an interrupted update, so only the client itself may set it.
+std::string RemoveUnfinishedFlag(const std::string& text, const VersionList& list) {
     return list.unfinished ? VersionList::Write(list.version, list.files) : text;
 }
 
-/// Also a power failure leaves the list before or this one.
+/// Saves a version list. After a power failure, the file contains either the old list or the new one.
 void Save(const std::string& path, const std::string& list) {
     engine::files::Change(path, [&] { return list; });
 }
 
-/// Nothing when there is none, or none that can be read.
-VersionList ListOf(const Protocol::IAssets& package) {
+/// Returns the version list on the device. Returns an empty list if there is none or it can't be read.
+VersionList LoadVersionList(const Protocol::IAssets& package) {
     const std::string path = package.GetLocal() + "/" + HotfixUpdate::VersionConfig;
     VersionList list;
-    engine::Guarded(path, [&] {
+    engine::CatchAndLog(path, [&] {
         if (engine::files::Exists(path)) list = VersionList::Parse(engine::files::Read(path), "", "");
     });
     return list;
 }
 
-/// Only what an update wrote itself: bundles, and the ".part" that a killed process leaves beside a file.
-/// Other packages may lie in subfolders.
+/// Deletes files that aren't in `kept`, but only those that updates have written: bundles, and ".part" files
+/// that a killed process has left. Skips subfolders with other packages.
 void Clean(const std::string& folder, const UpdateItems& kept) {
     if (kept.Empty()) return;
     const std::vector<std::string> paths = engine::files::List(folder);
@@ -87,28 +88,30 @@ void Clean(const std::string& folder, const UpdateItems& kept) {
     }
 }
 
-/// The last step of an update, after which only the new version counts. Bundles that it doesn't have stay for
-/// now: what is shown just now may still need those.
-void Finish(const std::string& version, UpdateItems local, const UpdateItems& network,
-            const std::string& listPath, const std::string& list) {
+/// Completes an update: deletes files that the new version doesn't have, and saves the new version's list.
+/// Old bundles are kept for now, because the current scene may still need them.
+void CompleteUpdate(const std::string& version, UpdateItems local, const UpdateItems& network,
+                    const std::string& listPath, const std::string& list) {
     std::vector<std::string> dropped;
     for (auto& [path, item] : local) {
         if (network.Has(path) || path.ends_with(".bundle")) continue;
         dropped.push_back(item.LocalPath);
         item.Md5.clear();
     }
-    // After a kill in here an older version, or a later one, may want them again.
+    // First save a list in which the files to delete have no checksum. If the process is killed before all of
+    // them are deleted, the next update doesn't rely on these files: it downloads those that its version
+    // needs.
     if (!dropped.empty()) Save(listPath, VersionList::Write(version, local, true));
     for (const std::string& path : dropped) std::remove(path.c_str());
     Save(listPath, list);
 }
 
-/// Updates that were stopped and may still write, by the folder of their package. Main thread only.
+/// Updates that were stopped but may still access files, by the folder of their package. Main thread only.
 std::map<std::string, std::weak_ptr<void>> s_stopped;
 
 }  // namespace
 
-/// The file system that a package lies on, during one update.
+/// The disk on which a package is stored. Makes sure that the files of an update are really written to it.
 class HotfixUpdate::Disk {
 public:
     explicit Disk(const std::string& folder)
@@ -121,17 +124,19 @@ public:
     Disk(const Disk&) = delete;
     Disk& operator=(const Disk&) = delete;
 
-    /// Waits until it has all that was written so far, which is so many files of the update: once for many
-    /// costs no more than for one. It tells only once of bytes that it lost, and they stay lost for the whole
-    /// update.
-    void Settle(size_t files) {
+    /// Blocks until all files that were written so far are stored on the disk. `files` is their number. Call
+    /// this once for many files, since it takes no longer than for one.
+    ///
+    /// Throws a FileError if the disk has lost data, and then again in every later call, since the system
+    /// reports a loss only once.
+    void Sync(size_t files) {
         if (m_error == 0 && syncfs(m_file) != 0) m_error = errno;
         if (m_error != 0) throw engine::FileError::FromErrno(m_error, m_folder);
         m_safe = files;
     }
-    bool HasLost() const { return m_error != 0; }
-    /// How many files it had before it lost any.
-    size_t Safe() const { return m_safe; }
+    bool HasLostData() const { return m_error != 0; }
+    /// Returns how many files are certainly stored on the disk: `files` of the last successful Sync() call.
+    size_t SyncedFiles() const { return m_safe; }
 
 private:
     const std::string m_folder;
@@ -140,16 +145,17 @@ private:
     size_t m_safe = 0;
 };
 
-/// Where the lists are.
+/// Paths and addresses of the version lists.
 struct HotfixUpdate::Places {
-    /// Empty when the package doesn't use the shipped one.
+    /// Path of the version list that was shipped with the client. Empty if the package has no shipped
+    /// version.
     std::string shipped;
     std::string local, folder, netRoot;
-    /// None when it can't be had.
+    /// Text of the published version list, or std::nullopt if it couldn't be downloaded.
     std::optional<std::string> netText;
 };
 
-struct HotfixUpdate::Findings {
+struct HotfixUpdate::CheckResult {
     std::string version = "0.0.0.0";
     UpdateItems local, network;
     int64_t total = 0, update = 0;
@@ -163,7 +169,7 @@ HotfixUpdate::HotfixUpdate(std::shared_ptr<Protocol::IAssets> package) : assets(
 
 void HotfixUpdate::Stop() {
     m_check.Stop();
-    if (m_comparing) m_comparing->End();
+    if (m_comparison) m_comparison->CancelOrWait();
     m_isDone = true;
 }
 
@@ -182,9 +188,10 @@ engine::Task<> HotfixUpdate::StartStep() {
         m_isDone = true;
         co_return;
     }
-    // The check deletes and writes below this folder.
+    // The check deletes and writes files in the package's folder, so refuse a folder outside the persistent
+    // data folder.
     if (!StaysInFolder(assets->ResourceDir())) {
-        m_ErrorMessage = "The package's folder is none";
+        m_ErrorMessage = "The package's folder isn't below the folder for persistent data";
         LoggerUtils::LogError("HotfixUpdate::StartStep error - " + m_ErrorMessage);
         m_isDone = true;
         co_return;
@@ -197,39 +204,39 @@ engine::Task<> HotfixUpdate::StartStep() {
     const auto fetch = std::make_shared<LoadFile>(remote, assets->GetUrlCheck());
     co_await fetch;
     m_ErrorMessage = fetch->ErrorMessage();
-    // An error page is no list.
+    // After an error, ignore the content: it may be an error page instead of a version list.
     if (m_ErrorMessage.empty()) places->netText = fetch->Content();
 
     while (IsReserved()) co_await engine::NextFrame();
-    m_comparing = engine::Background([places] {
-        Findings found;
+    m_comparison = engine::RunInBackground([places] {
+        CheckResult result;
         try {
-            Compare(*places, found);
+            CompareVersionLists(*places, result);
         } catch (const std::exception& error) {
-            found.error = error.what();
+            result.error = error.what();
         }
-        return found;
+        return result;
     });
-    const auto comparing = m_comparing;
-    Findings found = co_await comparing;
+    const auto comparison = m_comparison;
+    CheckResult result = co_await comparison;
     m_netConfig = places->netText.value_or("");
-    Adopt(std::move(found));
+    StoreResult(std::move(result));
     m_isDone = true;
 }
 
-/// Runs beside the main thread, so it knows only what it's given.
-void HotfixUpdate::Compare(Places& places, Findings& found) {
+/// Compares the version lists. Runs on another thread, so it uses nothing but its arguments.
+void HotfixUpdate::CompareVersionLists(Places& places, CheckResult& result) {
     namespace files = engine::files;
     files::CreateFolder(places.folder);
     std::string localVersion;
     if (files::Exists(places.local)) {
-        // A damaged list is as good as none: what it should have said is loaded again.
+        // Treat a damaged list like a missing one. The files that it contained are then downloaded again.
         try {
             VersionList list = VersionList::Parse(files::Read(places.local), places.netRoot, places.folder);
             if (!list.version.empty()) ParseVersion(list.version);
-            found.version = localVersion = list.version;
-            found.local = std::move(list.files);
-            found.unfinished = list.unfinished;
+            result.version = localVersion = list.version;
+            result.local = std::move(list.files);
+            result.unfinished = list.unfinished;
         } catch (const std::exception& error) {
             LoggerUtils::LogError(std::string("The local version list is damaged: ") + error.what());
         }
@@ -238,10 +245,10 @@ void HotfixUpdate::Compare(Places& places, Findings& found) {
     VersionList shipped;
     const auto goBackToShipped = [&] {
         Remove(places.folder);
-        Save(places.local, WithoutMark(shippedText, shipped));
-        found.version = shipped.version;
-        found.local = std::move(shipped.files);
-        found.unfinished = false;
+        Save(places.local, RemoveUnfinishedFlag(shippedText, shipped));
+        result.version = shipped.version;
+        result.local = std::move(shipped.files);
+        result.unfinished = false;
     };
     if (!places.shipped.empty()) {
         shippedText = Utility::PathUtils::GetDataFromStreamingAssets(places.shipped).value_or("");
@@ -253,50 +260,55 @@ void HotfixUpdate::Compare(Places& places, Findings& found) {
     }
     if (!places.netText) return;
     VersionList list = VersionList::Parse(*places.netText, places.netRoot, places.folder);
-    places.netText = WithoutMark(*places.netText, list);
-    LoggerUtils::Log("HotfixUpdate::StartStep test 2 " + found.version + " " + list.version);
+    places.netText = RemoveUnfinishedFlag(*places.netText, list);
+    LoggerUtils::Log("HotfixUpdate::StartStep test 2 " + result.version + " " + list.version);
     const std::vector<int32_t> version = ParseVersion(list.version);
-    // Where less is published than was shipped, the device has a version that was withdrawn.
-    if (!shipped.version.empty() && found.version != shipped.version &&
+    // If the device has a newer version than the shipped one, but the published version is older than both,
+    // the version on the device was withdrawn. So go back to the shipped version.
+    if (!shipped.version.empty() && result.version != shipped.version &&
         version < ParseVersion(shipped.version))
         goBackToShipped();
-    const bool isNew = found.version.empty() || version > ParseVersion(found.version);
-    const bool damaged = !isNew && !found.unfinished && LacksAny(found.local);
-    found.repairs = damaged && version == ParseVersion(found.version);
-    // What is damaged or half done goes on to whatever version there is, also back to the one before.
-    const bool other = isNew || found.unfinished || damaged;
-    found.network = std::move(list.files);
-    const Plan plan = MakePlan(other ? found.local : found.network, found.network);
-    found.total = plan.total;
-    found.update = plan.update;
-    found.needUpdate = other && !plan.files.Empty();
-    // Until all of a new version is there, the old one is in use.
-    if (found.needUpdate || (found.network.Empty() && !found.unfinished)) return;
-    // Everything is there, but an update was killed before its last step, or the new version only leaves out.
-    if (other) Finish(found.version, found.local, found.network, places.local, *places.netText);
-    found.unfinished = false;
-    Clean(places.folder, other ? found.network : found.local);
+    const bool isNew = result.version.empty() || version > ParseVersion(result.version);
+    const bool damaged = !isNew && !result.unfinished && HasDamagedFiles(result.local);
+    result.repairs = damaged && version == ParseVersion(result.version);
+    // An interrupted or damaged package is updated to any published version, even to an older one.
+    const bool other = isNew || result.unfinished || damaged;
+    result.network = std::move(list.files);
+    const Plan plan = MakePlan(other ? result.local : result.network, result.network);
+    result.total = plan.total;
+    result.update = plan.update;
+    result.needUpdate = other && !plan.files.Empty();
+    // If there are files to download, change nothing yet: the old version stays in use until all of them have
+    // arrived.
+    if (result.needUpdate || (result.network.Empty() && !result.unfinished)) return;
+    // No files have to be downloaded. If `other` is true, an update was killed before its last step, or the
+    // new version only removes files: complete the update here.
+    if (other) CompleteUpdate(result.version, result.local, result.network, places.local, *places.netText);
+    result.unfinished = false;
+    Clean(places.folder, other ? result.network : result.local);
 }
 
-void HotfixUpdate::Adopt(Findings found) {
-    m_localHightestVersion = std::move(found.version);
-    LocalList = std::move(found.local);
-    NetworkList = std::move(found.network);
-    _totalSize = found.total;
-    _updateSize = found.update;
-    NeedUpdate = found.needUpdate;
-    Unfinished = found.unfinished;
-    m_repairs = found.repairs;
-    if (m_ErrorMessage.empty() && (Unfinished || LocalList.Empty())) m_ErrorMessage = found.error;
-    if (found.error.empty()) return;
+void HotfixUpdate::StoreResult(CheckResult result) {
+    m_localHightestVersion = std::move(result.version);
+    LocalList = std::move(result.local);
+    NetworkList = std::move(result.network);
+    _totalSize = result.total;
+    _updateSize = result.update;
+    NeedUpdate = result.needUpdate;
+    Unfinished = result.unfinished;
+    m_repairs = result.repairs;
+    if (m_ErrorMessage.empty() && (Unfinished || LocalList.Empty())) m_ErrorMessage = result.error;
+    if (result.error.empty()) return;
     LoggerUtils::Log("Json 解析失败");
-    LoggerUtils::LogError("HotfixUpdate::StartStep error - " + found.error + " \n");
+    LoggerUtils::LogError("HotfixUpdate::StartStep error - " + result.error + " \n");
 }
 
 UpdateItems HotfixUpdate::GetUpdateList() {
-    if (m_disk && m_disk->HasLost()) {
-        // What the disk has lost comes anew. What it had before stays: the device's list names it.
-        for (size_t i = m_disk->Safe(); i < m_arrived.size(); ++i) {
+    if (m_disk && m_disk->HasLostData()) {
+        // Download the files again that the disk may have lost: all that have arrived since the last
+        // successful Disk::Sync(). Earlier files are safe, and the version list on the device contains
+        // them.
+        for (size_t i = m_disk->SyncedFiles(); i < m_arrived.size(); ++i) {
             UpdateItemInfo& lost = LocalList[m_arrived[i]];
             std::remove(lost.LocalPath.c_str());
             lost.Md5.clear();
@@ -311,19 +323,19 @@ UpdateItems HotfixUpdate::GetUpdateList() {
     return std::move(plan.files);
 }
 
-engine::Task<bool> HotfixUpdate::HasMovedOn() {
+engine::Task<bool> HotfixUpdate::SwitchToNewVersion() {
     constexpr double Patience = 7;
     const auto fetch =
         std::make_shared<LoadFile>(assets->GetUrlPath() + "/" + VersionConfig, assets->GetUrlCheck());
     const auto answered = [fetch] { return !fetch->KeepWaiting(); };
-    const auto wait = engine::Within(Patience, answered);
+    const auto wait = engine::UntilOrTimeout(Patience, answered);
     co_await wait;
     if (!wait->Result() || !fetch->ErrorMessage().empty()) co_return false;
     try {
         VersionList list = VersionList::Parse(fetch->Content(), assets->GetUrlPath(), assets->GetLocal());
         if (list.files.Empty() || list.version == VersionList::Parse(m_netConfig, "", "").version)
             co_return false;
-        m_netConfig = WithoutMark(fetch->Content(), list);
+        m_netConfig = RemoveUnfinishedFlag(fetch->Content(), list);
         NetworkList = std::move(list.files);
         m_repairs = false;
     } catch (const std::exception& error) {
@@ -340,12 +352,14 @@ std::function<void()> HotfixUpdate::BeginUpdate(const UpdateItems& files) {
         known = item;
         known.Md5.clear();
     }
-    // A new one wouldn't hear what it lost before, once somebody else has.
+    // Keep an existing Disk: the operating system reports lost data only once, so a new Disk wouldn't notice
+    // an earlier loss.
     if (!m_disk) m_disk = std::make_shared<Disk>(assets->GetLocal());
-    // The list also names what earlier tries have brought.
+    // `text` also lists files that arrived in earlier attempts. Sync() makes sure that they are on the disk
+    // before the list is saved.
     return [disk = m_disk, files = m_arrived.size(), path = m_localPersistentConfigPath,
             text = CreateVersionJsonString()] {
-        disk->Settle(files);
+        disk->Sync(files);
         Save(path, text);
     };
 }
@@ -358,19 +372,20 @@ void HotfixUpdate::UpdateLocalList(const std::string& key) {
 }
 
 std::shared_ptr<engine::BackgroundWork<void>> HotfixUpdate::UpdateLocalFile(bool loadComplete) const {
-    // What the list names is there, also after a power failure.
-    const auto settle = [disk = m_disk, files = m_arrived.size()] { disk->Settle(files); };
+    // Wait until the files are stored on the disk before saving the version list. Otherwise, listed files
+    // could be missing after a power failure.
+    const auto settle = [disk = m_disk, files = m_arrived.size()] { disk->Sync(files); };
     const std::string& path = m_localPersistentConfigPath;
     if (!loadComplete) {
-        return engine::Background([settle, path, text = CreateVersionJsonString()] {
+        return engine::RunInBackground([settle, path, text = CreateVersionJsonString()] {
             settle();
             Save(path, text);
         });
     }
-    return engine::Background([settle, path, version = m_localHightestVersion, local = LocalList,
-                               network = NetworkList, text = m_netConfig] {
+    return engine::RunInBackground([settle, path, version = m_localHightestVersion, local = LocalList,
+                                    network = NetworkList, text = m_netConfig] {
         settle();
-        Finish(version, local, network, path, text);
+        CompleteUpdate(version, local, network, path, text);
     });
 }
 
@@ -378,33 +393,35 @@ std::string HotfixUpdate::CreateVersionJsonString() const {
     return VersionList::Write(m_localHightestVersion, LocalList, Unfinished);
 }
 
-void HotfixUpdate::Doubt(const std::string& path) {
+void HotfixUpdate::MarkDamaged(const std::string& path) {
     std::string folder = path;
     while (!engine::files::Exists(folder + "/" + VersionConfig)) {
         if (!folder.starts_with(Utility::PathUtils::GetPersistentDataPath(""))) return;
         folder.resize(folder.rfind('/'));
     }
     const std::string place = folder + "/" + VersionConfig;
-    // An update may write the list just now.
-    const auto doubted = [&]() -> std::optional<std::string> {
+    // Called by files::Change() below, because an update may want to write the list at the same time. The
+    // update then has to wait until this function returns.
+    const auto markFiles = [&]() -> std::optional<std::string> {
         VersionList list = VersionList::Parse(engine::files::Read(place), "", folder);
-        bool brought = false;
+        bool found = false;
         for (auto& [name, item] : list.files) {
             if (path != folder && path != item.LocalPath) continue;
             item.Md5.clear();
-            brought = true;
+            found = true;
         }
-        if (!brought) return std::nullopt;
-        // Nothing of a package can be found without its catalog.
+        if (!found) return std::nullopt;
+        // Without its catalog, the package can't be used at all. So mark it like one whose update was
+        // interrupted.
         const bool unfinished = list.unfinished || path == folder + "/catalog.json";
         return VersionList::Write(list.version, list.files, unfinished);
     };
-    engine::Guarded(path, [&] { engine::files::Change(place, doubted); });
+    engine::CatchAndLog(path, [&] { engine::files::Change(place, markFiles); });
 }
 
 bool HotfixUpdate::IsUnfinished(const Protocol::IAssets& package) {
-    const VersionList list = ListOf(package);
-    return list.unfinished || LacksAny(list.files);
+    const VersionList list = LoadVersionList(package);
+    return list.unfinished || HasDamagedFiles(list.files);
 }
 
 void HotfixUpdate::Remove(const std::string& folder) {
@@ -412,19 +429,20 @@ void HotfixUpdate::Remove(const std::string& folder) {
     engine::files::Remove(folder);
 }
 
-void HotfixUpdate::DropUnfinished(const Protocol::IAssets& package) {
-    if (!ListOf(package).unfinished) return;
-    LoggerUtils::LogError("An update of " + package.ResourceDir() +
-                          " was broken off, and nobody completes it");
-    engine::Guarded(package.GetLocal(), [&] { Remove(package.GetLocal()); });
+void HotfixUpdate::DeleteIfUnfinished(const Protocol::IAssets& package) {
+    if (!LoadVersionList(package).unfinished) return;
+    LoggerUtils::LogError("Deleting the package " + package.ResourceDir() +
+                          ", because its last update wasn't completed");
+    engine::CatchAndLog(package.GetLocal(), [&] { Remove(package.GetLocal()); });
 }
 
 void HotfixUpdate::CleanOldBundles() const {
-    // Without an update the network's list may be that of an older version.
+    // Only clean up after an update. Without one, `NetworkList` may belong to an older version than the files
+    // on the device.
     if (NeedUpdate) Clean(assets->GetLocal(), NetworkList);
 }
 
-void HotfixUpdate::ReserveFor(const std::shared_ptr<void>& update) const {
+void HotfixUpdate::ReserveFiles(const std::shared_ptr<void>& update) const {
     s_stopped[assets->GetLocal()] = update;
 }
 

@@ -11,95 +11,109 @@
 
 namespace Telvo::APPFramework::Core {
 
-/// The version check of one package: compares the lists that were shipped, that stand on the device and that
-/// the network has, and says which files to load. Begins when it's made; a task waits for it.
+/// Checks a package for updates. Compares three version lists, each of which contains a version's files and
+/// their checksums: the one that was shipped with the client, the one on the device, and the published one on
+/// the server. The result is a list of files to download. The check starts in the constructor, and a task can
+/// await its end.
 ///
-/// Afterwards it keeps the device's list while files arrive. That list alone says what is there: files are
-/// not looked at. Main thread only; the work on long lists happens beside it.
+/// During an update, this object also maintains the version list on the device. Only that list tells which
+/// files the device has; the files themselves aren't examined. Main thread only. Long lists are processed on
+/// other threads.
 class HotfixUpdate : public Utility::CheckProcedure {
 public:
     static constexpr const char* VersionConfig = "version_config.json";
 
     explicit HotfixUpdate(std::shared_ptr<Protocol::IAssets> assets);
-    /// Ends a running check.
+    /// Cancels a running check.
     ~HotfixUpdate() override { Stop(); }
 
-    /// Ends a running check, which then counts as done. No file is touched afterwards.
+    /// Cancels a running check, and sets `m_isDone`. The check doesn't access any files afterwards.
     void Stop();
     const Protocol::IAssets& Package() const { return *assets; }
 
     bool NeedUpdate = false;
-    /// An update was broken off, and nothing has completed it so far: files of two versions may be there.
+    /// Whether an update was interrupted and no other one has succeeded since. The package may then have
+    /// files of two versions.
     bool Unfinished = false;
-    /// In list order.
+    /// `LocalList`: files in the version list on the device. `NetworkList`: files in the published version
+    /// list.
     UpdateItems LocalList, NetworkList;
-    /// The fetch's error; empty when it succeeded. A list that can't be read is one only where the package
-    /// can't be used without it: when nothing of it is here, or when it's unfinished.
+    /// Returns why the published version list couldn't be downloaded, or an empty text if it could. A damaged
+    /// list counts as an error only if the package on the device can't be used: if it has no files, or if an
+    /// update was interrupted.
     const std::string& ErrorMessage() const { return m_ErrorMessage; }
 
     int64_t TotalSize() const { return _totalSize; }
     int64_t UpdateSize() const { return _updateSize; }
-    /// Bytes of the files that the running update has brought.
+    /// Size of the files that the running update has downloaded, in bytes.
     int64_t CurrentDownloadSize = 0;
 
-    /// What is still to load. Counts the sizes anew.
+    /// Returns the files that are still to be downloaded, and updates TotalSize(), UpdateSize() and
+    /// CurrentDownloadSize.
     UpdateItems GetUpdateList();
-    /// Whether another version has taken the place of the one that was found; from then on, that one is
-    /// loaded.
-    engine::Task<bool> HasMovedOn();
-    /// An update begins that brings these files. The answer notes that on the device, on any thread; none may
-    /// be replaced before.
+    /// Downloads the published version list again. If another version has been published, replaces
+    /// `NetworkList` and returns true. Then call GetUpdateList() and BeginUpdate() again.
+    engine::Task<bool> SwitchToNewVersion();
+    /// Prepares an update that will download `files`. Returns a function that marks these files in the
+    /// version list on the device, so that an interrupted update can be recognised later. Call that function
+    /// before the first file is replaced. It can be called on any thread.
     std::function<void()> BeginUpdate(const UpdateItems& files);
-    /// Notes that the file has arrived.
+    /// Remembers that a file has been downloaded.
     void UpdateLocalList(const std::string& key);
-    /// Writes the device's list, beside the main thread and once the disk has all files: what has arrived
-    /// under the old version or, at the end, the network's list; what only the old version had goes before.
-    /// Only after BeginUpdate().
+    /// Writes the version list on the device. Works on another thread, and first waits until the disk has
+    /// stored all downloaded files. If `loadComplete` is false, the list has the old version and the files
+    /// that have arrived so far. If `loadComplete` is true, first deletes files that only the old version
+    /// had, except bundles, and then writes the published list. Call this only after BeginUpdate().
     std::shared_ptr<engine::BackgroundWork<void>> UpdateLocalFile(bool loadComplete) const;
     std::string CreateVersionJsonString() const;
-    /// Has the next check of a package load this file anew, or all files when it's the package's folder: the
-    /// list only says what was loaded once. Until then the package stays in use, but for one whose catalog is
-    /// damaged. Harmless for a file that no update has brought.
-    static void Doubt(const std::string& path);
-    /// Whether the device's list speaks of an update that was broken off, or of doubt.
+    /// Marks a file as damaged, so that the next update downloads it again. Without the mark, the update
+    /// would trust the version list, which says that the file was downloaded. If `path` is a package's
+    /// folder, marks all files of the package. The package stays in use until the update, unless its catalog
+    /// is damaged. Does nothing for a file that wasn't downloaded by an update.
+    static void MarkDamaged(const std::string& path);
+    /// Returns whether an update of the package was interrupted or files of it are marked as damaged,
+    /// according to the version list on the device.
     static bool IsUnfinished(const Protocol::IAssets& package);
-    /// Deletes a package. Its list goes first: after a kill it would name files that are gone.
+    /// Deletes a package, beginning with its version list: if the process is killed meanwhile, no list
+    /// remains that contains deleted files.
     static void Remove(const std::string& folder);
-    /// For a package that no update can complete any more: when one was broken off, all of it goes.
-    static void DropUnfinished(const Protocol::IAssets& package);
-    /// After an update: deletes the bundles that the network's list doesn't name, and what a killed update
-    /// left half written.
+    /// Deletes the whole package if an update of it was interrupted. Call this if the package can't be
+    /// updated any more: the interrupted update would never be completed.
+    static void DeleteIfUnfinished(const Protocol::IAssets& package);
+    /// Deletes bundles that the published version list doesn't contain, and incomplete files of killed
+    /// updates. Call this after an update.
     void CleanOldBundles() const;
 
-    /// This update of the package was stopped, and may touch files until it is gone: no check looks at them
-    /// before, and no other update begins.
-    void ReserveFor(const std::shared_ptr<void>& update) const;
+    /// Reserves the package's files for an update that was stopped but may still access them. Until `update`
+    /// is destroyed, no check examines the files, and no other update of the package starts.
+    void ReserveFiles(const std::shared_ptr<void>& update) const;
     bool IsReserved() const;
 
 private:
     class Disk;
     struct Places;
-    struct Findings;
+    struct CheckResult;
 
     engine::Task<> StartStep();
-    static void Compare(Places& places, Findings& found);
-    void Adopt(Findings found);
+    static void CompareVersionLists(Places& places, CheckResult& result);
+    void StoreResult(CheckResult result);
 
     const std::shared_ptr<Protocol::IAssets> assets;
-    /// What a list written here has as its version.
+    /// Version of the package on the device. During an update, the version list on the device still contains
+    /// this old version.
     std::string m_localHightestVersion;
     int64_t _totalSize = 0, _updateSize = 0;
     std::string m_localPersistentConfigPath;
     std::string m_netConfig;
-    /// Since an update has begun.
+    /// The disk that stores the package. Null until BeginUpdate() is called.
     std::shared_ptr<Disk> m_disk;
-    /// What updates have brought since then.
+    /// Keys of the files that have been downloaded since BeginUpdate() created `m_disk`.
     std::vector<std::string> m_arrived;
-    /// The device has the network's version already, and an update only replaces damaged files.
+    /// Whether the device already has the published version, so that an update only replaces damaged files.
     bool m_repairs = false;
     std::string m_ErrorMessage;
     engine::TaskHandle m_check;
-    std::shared_ptr<engine::BackgroundWork<Findings>> m_comparing;
+    std::shared_ptr<engine::BackgroundWork<CheckResult>> m_comparison;
 };
 
 }  // namespace Telvo::APPFramework::Core

@@ -8,8 +8,8 @@
 
 namespace Telvo::APPFramework::Core {
 
-/// Fetches one text from the network. The address may come from outside: see HttpCall::secureOnly. The check
-/// is asked for it and for each that a redirect leads to.
+/// Downloads a text. The address may come from outside the client, so only secure connections are allowed;
+/// see HttpCall::secureOnly. `check` is called for the address and for every redirect target.
 ///
 ///     const auto file = std::make_shared<LoadFile>(url);
 ///     co_await file;
@@ -22,7 +22,7 @@ public:
 
     bool KeepWaiting() override;
 
-    /// After an error it may be an error page.
+    /// Returns the downloaded text. After an error, this may be an error page.
     const std::string& Content() const { return m_Content; }
     const std::string& ErrorMessage() const { return m_ErrorMessage; }
 

@@ -17,8 +17,8 @@ UpdateListDownloader::UpdateListDownloader(UpdateItems updateList, engine::Addre
       _updateList(std::move(updateList)) {}
 
 UpdateListDownloader::~UpdateListDownloader() {
-    BeginStop();
-    EndStop();
+    CancelDownloads();
+    JoinThreads();
 }
 
 void UpdateListDownloader::Start() {
@@ -30,20 +30,21 @@ void UpdateListDownloader::Start() {
     for (auto& [key, info] : _updateList) _pendingTasks.emplace_back(key, std::move(info));
     const size_t count = std::min(_maxWorker, _updateList.Count());
     _updateList.Clear();
-    // Each thread begins with a file of its own, so that an early failure can't keep the others from trying.
+    // Give each thread its first file now, so that all of them start to download. After a failed download,
+    // threads get no new file until another download succeeds.
     std::lock_guard lock(_lock);
     for (size_t i = 0; i < count; ++i)
-        _threads.emplace_back([this, first = HandOut()]() mutable { Work(std::move(first)); });
+        _threads.emplace_back([this, first = NextWorker()]() mutable { DownloadFiles(std::move(first)); });
 }
 
-std::unique_ptr<DownloadWorker> UpdateListDownloader::HandOut() {
+std::unique_ptr<DownloadWorker> UpdateListDownloader::NextWorker() {
     auto worker = std::make_unique<DownloadWorker>(*this, std::move(_pendingTasks.front()));
     _pendingTasks.pop_front();
     _workers.push_back(worker.get());
     return worker;
 }
 
-void UpdateListDownloader::Work(std::unique_ptr<DownloadWorker> worker) {
+void UpdateListDownloader::DownloadFiles(std::unique_ptr<DownloadWorker> worker) {
     while (true) {
         worker->Run();
         std::unique_lock lock(_lock);
@@ -51,7 +52,7 @@ void UpdateListDownloader::Work(std::unique_ptr<DownloadWorker> worker) {
         _changed.wait(lock,
                       [this] { return _isDone || _stopping || (!_pendingTasks.empty() && _failCount == 0); });
         if (_isDone || _stopping) return;
-        worker = HandOut();
+        worker = NextWorker();
     }
 }
 
@@ -63,7 +64,8 @@ void UpdateListDownloader::OnDownloadSuccess(const DownloadWorker& worker) {
     LoggerUtils::Log("UpdateListDownloader OnDownloadSuccess " + worker.Task().Key());
     std::lock_guard lock(_lock);
     std::erase(_workers, &worker);
-    // Also during a stop: what is there and verified need not come again.
+    // Report the file even if the download is being stopped: it's complete and verified, so it needn't be
+    // downloaded again.
     if (OnDownloadSuccessDel) OnDownloadSuccessDel(worker.Task().Key());
     if (_stopping) return;
     _failCount = 0;
@@ -97,7 +99,7 @@ std::string UpdateListDownloader::ErrorMessage() const {
     return _errorMsg;
 }
 
-bool UpdateListDownloader::DiskFull() const {
+bool UpdateListDownloader::IsDiskFull() const {
     std::lock_guard lock(_lock);
     return _diskFull;
 }
@@ -106,11 +108,11 @@ bool UpdateListDownloader::DiskFull() const {
 
 void UpdateListDownloader::Stop() {
     LoggerUtils::Log("UpdateListDownloader Stop");
-    BeginStop();
-    EndStop();
+    CancelDownloads();
+    JoinThreads();
 }
 
-bool UpdateListDownloader::BeginStop() {
+bool UpdateListDownloader::CancelDownloads() {
     std::lock_guard lock(_lock);
     _stopping = true;
     _changed.notify_all();
@@ -122,7 +124,7 @@ bool UpdateListDownloader::BeginStop() {
     return true;
 }
 
-void UpdateListDownloader::EndStop() {
+void UpdateListDownloader::JoinThreads() {
     for (std::thread& thread : _threads) thread.join();
     _threads.clear();
     _stopping = false;
@@ -143,14 +145,14 @@ void UpdateListDownloader::StopAsync(std::function<void()> onStopEnd) {
 engine::Task<> UpdateListDownloader::rStopAsync(std::shared_ptr<UpdateListDownloader> self,
                                                 std::function<void()> onStopEnd) {
     LoggerUtils::Log("UpdateListDownloader rStopAsync");
-    if (self->BeginStop()) {
+    if (self->CancelDownloads()) {
         const auto idle = [self] {
             std::lock_guard lock(self->_lock);
             return self->_workers.empty();
         };
         co_await engine::Until(idle);
     }
-    self->EndStop();
+    self->JoinThreads();
     if (onStopEnd) onStopEnd();
 }
 

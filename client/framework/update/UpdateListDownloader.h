@@ -17,38 +17,41 @@
 
 namespace Telvo::APPFramework::Core {
 
-/// Loads the files of a plan on two to four threads.
+/// Downloads a list of files on up to four threads.
 ///
-/// A file that failed is tried again as long as others succeed; when the last running one fails, all ends
-/// with its message. Made, started, asked and stopped on the main thread; its end stops it.
+/// If a file can't be downloaded, it's tried again after another file has succeeded. If all running downloads
+/// fail, the whole download ends with the last error. Create and use this object on the main thread only. Its
+/// destructor stops the download.
 class UpdateListDownloader : public std::enable_shared_from_this<UpdateListDownloader> {
 public:
-    /// The check is asked for each address, on the worker threads.
+    /// `check` decides from which addresses files may be downloaded. It's called on the worker threads.
     explicit UpdateListDownloader(UpdateItems updateList, engine::AddressCheck check = {});
     ~UpdateListDownloader();
 
-    // Called on the worker threads; set them before the start. The last two run under the downloader's lock.
-    /// Before a file takes its place. What it throws keeps the file from that.
+    // The next four callbacks run on the worker threads. Set them before Start(). OnDownloadSuccessDel and
+    // OnDownloadFailedDel run while the downloader is locked, so they must not call its functions.
+    /// Called before a downloaded file replaces the old one. If the callback throws, the old file stays.
     std::function<void()> OnReplaceDel;
     std::function<void(const std::string& key, float progress)> OnDownloadProgressDel;
     std::function<void(const std::string& key)> OnDownloadSuccessDel;
     std::function<void(const std::string& key, const std::string& message)> OnDownloadFailedDel;
 
     void Start();
-    /// Blocks until no thread touches a file any more. What was loaded so far stays for the next time.
+    /// Stops the download, and blocks until no thread accesses files any more. Keeps what has been downloaded
+    /// so far for the next time.
     void Stop();
-    /// The same without blocking.
+    /// Stops the download without blocking. Calls `onStopEnd` when no thread accesses files any more.
     void StopAsync(std::function<void()> onStopEnd);
 
     bool IsDone() const { return _isDone; }
-    /// The last failure, unless a success came after it.
+    /// Returns the last error, or an empty text if another file has been downloaded since.
     std::string ErrorMessage() const;
-    /// Whether that failure was a lack of space.
-    bool DiskFull() const;
-    /// A file is being verified.
+    /// Returns whether the last error was a full disk.
+    bool IsDiskFull() const;
+    /// Returns whether a file is being verified.
     bool Busy() const { return _checkMD5Cnt > 0; }
 
-    // --- For the workers, on their threads
+    // --- Called by the workers on their threads
 
     const engine::AddressCheck& Check() const { return m_check; }
     void OnDownloadProgress(const DownloadWorker& worker, float progress);
@@ -62,23 +65,23 @@ public:
     void OnDownloadCancelled(const DownloadWorker& worker);
 
 private:
-    /// What each thread does: one file after the other, until all is done.
-    void Work(std::unique_ptr<DownloadWorker> worker);
-    /// The next pending file; under the lock.
-    std::unique_ptr<DownloadWorker> HandOut();
-    /// False when there was nothing to stop.
-    bool BeginStop();
-    void EndStop();
+    /// Runs on each thread: downloads one file after the other, until all are done.
+    void DownloadFiles(std::unique_ptr<DownloadWorker> worker);
+    /// Returns a worker for the next pending file. Call this only with `_lock` locked.
+    std::unique_ptr<DownloadWorker> NextWorker();
+    /// Cancels all downloads. Returns false if there was nothing to cancel.
+    bool CancelDownloads();
+    void JoinThreads();
     void Finish();
     static engine::Task<> rStopAsync(std::shared_ptr<UpdateListDownloader> self,
                                      std::function<void()> onStopEnd);
 
     const size_t _maxWorker;
     const engine::AddressCheck m_check;
-    /// Until the start.
+    /// The files to download. Empty after Start().
     UpdateItems _updateList;
 
-    /// Guards all below that isn't atomic.
+    /// Protects the members from here to `_diskFull`.
     mutable std::mutex _lock;
     std::condition_variable _changed;
     std::list<DownloadTask> _pendingTasks;

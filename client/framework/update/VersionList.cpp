@@ -12,8 +12,9 @@ namespace Telvo::APPFramework::Core {
 
 namespace {
 
-/// Most texts need no escaping, and lists are long and written often.
-void WriteText(std::string& out, const std::string& text) {
+/// Appends a text as a JSON string. Version lists are long and written often, so texts that need no escaping
+/// are copied directly.
+void WriteQuoted(std::string& out, const std::string& text) {
     const auto plain = [](unsigned char c) { return c >= ' ' && c < 0x7F && c != '"' && c != '\\'; };
     if (std::all_of(text.begin(), text.end(), plain))
         out.append(1, '"').append(text).append(1, '"');
@@ -28,11 +29,11 @@ std::vector<int32_t> ParseVersion(const std::string& text) {
     for (const std::string& part : engine::Split(text, ".")) {
         const auto number = engine::ParseInteger<int32_t>(part);
         if (!number || part.find_first_not_of("0123456789") != part.npos)
-            throw engine::InvalidArgumentError("\"" + text + "\" is no version");
+            throw engine::InvalidArgumentError("\"" + text + "\" isn't a version number");
         numbers.push_back(*number);
     }
     if (numbers.size() < 2 || numbers.size() > 4)
-        throw engine::InvalidArgumentError("\"" + text + "\" is no version");
+        throw engine::InvalidArgumentError("\"" + text + "\" isn't a version number");
     return numbers;
 }
 
@@ -42,18 +43,19 @@ VersionList VersionList::Parse(std::string_view text, const std::string& netRoot
     VersionList list{.version = data.GetValue("version_num", ""),
                      .unfinished = data.GetValue("unfinished", false)};
     const engine::JsonData* contents = data.GetValue("contents");
-    // A server may say in JSON, too, that it has none.
-    if (!contents && list.version.empty()) throw engine::InvalidArgumentError("The text is no version list");
+    // Reject JSON that has neither files nor a version: it may be a server's error message.
+    if (!contents && list.version.empty())
+        throw engine::InvalidArgumentError("The text isn't a version list");
     if (!contents) return list;
     int64_t total = 0;
     for (const engine::JsonData& entry : contents->Elements()) {
         const std::string path = entry.GetValue("path", "");
         const int64_t size = entry.GetValue("size", int64_t{0});
         if (!StaysInFolder(path))
-            throw engine::InvalidArgumentError("The version list names a place outside its folder");
+            throw engine::InvalidArgumentError("The version list contains a path outside its folder");
         if (size < 0 || __builtin_add_overflow(total, size, &total))
-            throw engine::InvalidArgumentError("The version list names a size that can't be");
-        // Names of files may hold what means something else in an address.
+            throw engine::InvalidArgumentError("The version list contains an impossible file size");
+        // Escape the path: names of files may contain characters that have a meaning in addresses.
         list.files.Set(path, {entry.GetValue("md5", ""), size, path, localRoot + "/" + path,
                               netRoot + "/" + engine::EscapePath(path)});
     }
@@ -62,13 +64,13 @@ VersionList VersionList::Parse(std::string_view text, const std::string& netRoot
 
 std::string VersionList::Write(const std::string& version, const UpdateItems& files, bool unfinished) {
     std::string out = "{\"version_num\":";
-    WriteText(out, version);
+    WriteQuoted(out, version);
     out += ",\"contents\":[";
     for (const auto& [path, item] : files) {
         out += out.back() == '[' ? "{\"path\":" : ",{\"path\":";
-        WriteText(out, path);
+        WriteQuoted(out, path);
         out += ",\"md5\":";
-        WriteText(out, item.Md5);
+        WriteQuoted(out, item.Md5);
         out += ",\"size\":" + std::to_string(item.Size) + "}";
     }
     return out + (unfinished ? "],\"unfinished\":true}" : "]}");

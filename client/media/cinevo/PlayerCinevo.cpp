@@ -16,7 +16,7 @@ using APPFramework::Utility::LoggerUtils;
 using engine::VideoEvent;
 
 void Log(const std::string& line) { LoggerUtils::Log(line, "PlayerCinevo"); }
-void LogMissing(const char* operation) {
+void LogNotImplemented(const char* operation) {
     LoggerUtils::LogError(engine::Format("[PlayerCinevo]{0} NotImplemented", operation), "PlayerCinevo");
 }
 
@@ -27,7 +27,7 @@ void PlayerCinevo::OnStarted() {
     cinevo = Owner().AddComponent<engine::VideoPlayer>();
     cinevo->loop = loop;
     cinevo->SetVolume(volume);
-    // One that stands there already says how far the film is heard.
+    // If the object already has an AudioSource, use it: its settings say how far the sound can be heard.
     if (useOrbixAudio) cinevo->SetOutput(Owner().GetOrAddComponent<engine::AudioSource>());
     cinevo->event += {this, &PlayerCinevo::OnVideoEvent};
     if (std::exchange(loadWhenStart, false) || autoPlay) Open();
@@ -36,7 +36,7 @@ void PlayerCinevo::OnStarted() {
     startSeekPos = 0;
 }
 
-/// Never starts by itself: the film may have to wait for a seek.
+/// Opens the film at `url` without playing it, because the player may have to seek first.
 void PlayerCinevo::Open() {
     if (url.empty()) return;
     cinevo->allows = allows;
@@ -98,11 +98,11 @@ void PlayerCinevo::UnLoad() {
 }
 
 void PlayerCinevo::SeekTo(int32_t position) {
-    if (!cinevo || !cinevo->HasInformation()) {
+    if (!cinevo || !cinevo->HasMetadata()) {
         startSeekPos = position;
         return;
     }
-    // A live stream can't be wound.
+    // Live streams can't seek.
     if (cinevo->SeekableEnd() <= 0) return;
     const bool playing = GetCurrentState() == MediaState::PLAYING;
     if (playing) cinevo->Pause();
@@ -116,7 +116,7 @@ void PlayerCinevo::SetVolume(float value) {
 }
 
 int32_t PlayerCinevo::GetDuration() {
-    if (!cinevo || !cinevo->HasInformation()) return 0;
+    if (!cinevo || !cinevo->HasMetadata()) return 0;
     const double duration = cinevo->Duration();
     return std::isinf(duration) ? -1 : static_cast<int32_t>(duration * 1000);
 }
@@ -133,11 +133,13 @@ MediaState PlayerCinevo::GetCurrentState() {
                                 : MediaState::PLAYING;
 }
 
-void PlayerCinevo::SetWanosEnable(bool) { LogMissing("SetWanosEnable"); }
-void PlayerCinevo::SetWanosConfig(const std::string&) { LogMissing("SetWanosConfig"); }
-void PlayerCinevo::SetWanosTargetTransform(engine::Transform*) { LogMissing("SetWanosTargetTransform"); }
-void PlayerCinevo::SetAccurateSeek(bool) { LogMissing("SetAccurateSeek"); }
-void PlayerCinevo::SetMaxProbeSize(int64_t) { LogMissing("SetMaxProbeSize"); }
+void PlayerCinevo::SetWanosEnable(bool) { LogNotImplemented("SetWanosEnable"); }
+void PlayerCinevo::SetWanosConfig(const std::string&) { LogNotImplemented("SetWanosConfig"); }
+void PlayerCinevo::SetWanosTargetTransform(engine::Transform*) {
+    LogNotImplemented("SetWanosTargetTransform");
+}
+void PlayerCinevo::SetAccurateSeek(bool) { LogNotImplemented("SetAccurateSeek"); }
+void PlayerCinevo::SetMaxProbeSize(int64_t) { LogNotImplemented("SetMaxProbeSize"); }
 
 void PlayerCinevo::OnVideoEvent(VideoEvent type, int errorCode) {
     Log("PlayerCinevo VideoEvent eventType=" + engine::EnumName(type));
@@ -145,7 +147,7 @@ void PlayerCinevo::OnVideoEvent(VideoEvent type, int errorCode) {
         case VideoEvent::ReadyToPlay:
             state = MediaState::READY;
             OnReady.Raise();
-            // The handler may have loaded something else, or ended it all.
+            // Stop here if a handler of OnReady has loaded another film or removed this player.
             if (!cinevo || state != MediaState::READY) return;
             if (startSeekPos != 0) SeekTo(std::exchange(startSeekPos, 0));
             if (std::exchange(playWhenLoaded, false) || autoPlay) {
@@ -155,7 +157,8 @@ void PlayerCinevo::OnVideoEvent(VideoEvent type, int errorCode) {
             return;
         case VideoEvent::Started:
             state = MediaState::PLAYING;
-            // Whoever waits for this moment has hidden the last picture until now.
+            // Copy the next video frame even if the texture isn't visible. A screen may be hidden until
+            // playback starts, and would then show an old frame.
             m_shownPicture = -1;
             return;
         case VideoEvent::FirstFrameReady:
@@ -200,19 +203,20 @@ void PlayerCinevo::OnFrame() {
 void PlayerCinevo::OnAfterFrame() {
     const engine::Asset<engine::Texture>& picture = cinevo->Picture();
     if (!picture) {
-        ReleasePicture();
+        ReleaseVideoFrame();
         return;
     }
     if (rt && m_shownPicture == cinevo->PictureCount()) return;
-    // Out of view, the last one will do until somebody sees it. Without a window that may be once.
+    // Copy video frames only while the texture is visible. If the client runs without a window, copy all of
+    // them: the scene is drawn only on request then, and must show the latest frame.
     const bool fits = rt && rt->Width() == picture->Width() && rt->Height() == picture->Height();
     if (m_shownPicture >= 0 && fits && engine::render::Window() && !engine::WasShown(*rt)) return;
     m_shownPicture = cinevo->PictureCount();
-    CopyPicture(picture, rt);
+    CopyVideoFrame(picture, rt);
 }
 
-/// The targets may hold it for longer, and turn dark.
-void PlayerCinevo::ReleasePicture() {
+/// Destroys `rt`, the texture with the video frame. Targets that still show it turn dark.
+void PlayerCinevo::ReleaseVideoFrame() {
     rt.Destroy();
     rt = nullptr;
 }
@@ -223,7 +227,7 @@ void PlayerCinevo::OnEnabled() {
 
 void PlayerCinevo::OnDisabled() {
     if (cinevo) cinevo->SetEnabled(false);
-    ReleasePicture();
+    ReleaseVideoFrame();
 }
 
 void PlayerCinevo::OnDestroyed() {

@@ -5,9 +5,8 @@
 
 namespace Telvo::Zuzi::QEL::MediaPlayer::Cinevo {
 
-/// Films over the engine's own video player, which it adds to its object: who names no other player gets this
-/// one. It knows no sound in space but that of an audio source (see useOrbixAudio), and no data beside the
-/// pictures.
+/// The default media player. Adds an engine::VideoPlayer to its object and plays films with it. The sound is
+/// only spatial with `useOrbixAudio`. OnVideoSeiData is never raised.
 class PlayerCinevo : public MediaPlayer {
 public:
     void Load(const std::string& address) override;
@@ -19,7 +18,7 @@ public:
     void SetVolume(float value) override;
     int32_t GetVideoWidth() override { return cinevo ? cinevo->Width() : 0; }
     int32_t GetVideoHeight() override { return cinevo ? cinevo->Height() : 0; }
-    /// -1 for a live stream.
+    /// Returns the duration in milliseconds; -1 for a live stream.
     int32_t GetDuration() override;
     int32_t GetCurrentPosition() override;
     MediaState GetCurrentState() override;
@@ -27,7 +26,7 @@ public:
     bool RequiresVerticalFlip() override { return !autoFlipTexture && cinevo && cinevo->PictureNeedsFlip(); }
     void LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) override;
 
-    // These only log that they can't be had.
+    // The next five functions aren't supported: they only log an error.
     void SetWanosEnable(bool enable) override;
     void SetWanosConfig(const std::string& config) override;
     void SetWanosTargetTransform(engine::Transform* transform) override;
@@ -47,17 +46,19 @@ private:
     void Open();
     void StartPlaying();
     void OnVideoEvent(engine::VideoEvent type, int errorCode);
-    void ReleasePicture();
+    void ReleaseVideoFrame();
 
     engine::Ref<engine::VideoPlayer> cinevo;
     float volume = 1;
     MediaState state = MediaState::NOT_READY;
     bool loadWhenStart = true, playWhenLoaded = false;
-    /// Playback is wanted, whatever the video player does.
+    /// Whether the film should be playing. If the video player has stopped by itself, OnFrame() starts it
+    /// again.
     bool shouldPlaying = false;
     int32_t startSeekPos = 0;
-    /// The picture as it is shown.
+    /// Copy of the current video frame. This is the texture that all `targets` show.
     engine::Asset<engine::RenderTexture> rt;
+    /// VideoPlayer::PictureCount() when `rt` was last updated; -1 to update it even if no target is visible.
     int m_shownPicture = 0;
     bool m_stalled = false;
 };

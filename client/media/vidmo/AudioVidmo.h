@@ -5,7 +5,8 @@
 
 namespace Telvo::Zuzi::QEL::MediaPlayer::Vidmo {
 
-/// Only the sound of what the maker's cloud player can play: pictures aren't even decoded.
+/// Plays only the sound of films, with the media player in the device maker's SDK. The video isn't even
+/// decoded.
 class AudioVidmo : public VidmoPlayer {
 public:
     AudioVidmo() : VidmoPlayer("AudioVidmo") {}
@@ -18,7 +19,7 @@ public:
     BOOST_DESCRIBE_CLASS(AudioVidmo, (VidmoPlayer), (), (), ())
 
 protected:
-    void LogStep(const std::string& text) const override { Log(text); }
+    void LogIfAudio(const std::string& text) const override { Log(text); }
     void OnOpening() override { vidmo->SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "vn", 1); }
 };
 

@@ -14,12 +14,13 @@ using Handle = IVidmoNativeAndroid::Handle;
 using Instance = IVidmoNativeAndroid::VidmoInstance;
 
 constexpr const char* PlayerClass = "com.telvo.cloud.media.player.TLCloudMediaPlayer";
-/// The real code of such an error comes as its second number.
+/// If the SDK reports this error code, the actual code is in the listener's next argument.
 constexpr int32_t CodeIsExtra = -10000;
 
-/// An object that the SDK calls on its own threads, perhaps longer than the record lives.
+/// Creates a Java listener that calls `note`. The SDK calls listeners on its own threads. It may keep them
+/// longer than the VidmoInstance exists, so they hold only a weak pointer to it.
 template <typename Note>
-JavaObject Listener(const Handle& handle, const std::string& name, const std::string& method, Note note) {
+JavaObject MakeListener(const Handle& handle, const std::string& name, const std::string& method, Note note) {
     return JavaObject("com.telvo.cloud.media.player.IMediaPlayer$" + name,
                       {{method, [record = std::weak_ptr<Instance>(handle), note](const JavaArguments& with) {
                             if (const Handle held = record.lock()) note(*held, with);
@@ -32,20 +33,23 @@ JavaObject Listener(const Handle& handle, const std::string& name, const std::st
 Handle IVidmoNativeAndroid::vidmo_init() {
     const auto handle = std::make_shared<VidmoInstance>();
     handle->player = engine::java::New(PlayerClass, engine::java::CurrentActivity());
-    handle->player.Call("setOnInfoListener", Listener(handle, "OnInfoListener", "onInfo",
-                                                      [](VidmoInstance& record, const JavaArguments& with) {
-                                                          record.infoQueue.Add(with.At<int32_t>(1));
-                                                      }));
+    handle->player.Call("setOnInfoListener",
+                        MakeListener(handle, "OnInfoListener", "onInfo",
+                                     [](VidmoInstance& record, const JavaArguments& with) {
+                                         record.infoQueue.Add(with.At<int32_t>(1));
+                                     }));
     handle->player.Call(
         "setOnErrorListener",
-        Listener(handle, "OnErrorListener", "onError", [](VidmoInstance& record, const JavaArguments& with) {
-            const int32_t what = with.At<int32_t>(1);
-            record.errorQueue.Add(what == CodeIsExtra ? with.At<int32_t>(2) : what);
+        MakeListener(handle, "OnErrorListener", "onError",
+                     [](VidmoInstance& record, const JavaArguments& with) {
+                         const int32_t what = with.At<int32_t>(1);
+                         record.errorQueue.Add(what == CodeIsExtra ? with.At<int32_t>(2) : what);
+                     }));
+    handle->player.Call(
+        "setOnSEIListener",
+        MakeListener(handle, "OnSEIListener", "onSEI", [](VidmoInstance& record, const JavaArguments& with) {
+            record.seiQueue.Add(with.At<std::string>(1));
         }));
-    handle->player.Call("setOnSEIListener", Listener(handle, "OnSEIListener", "onSEI",
-                                                     [](VidmoInstance& record, const JavaArguments& with) {
-                                                         record.seiQueue.Add(with.At<std::string>(1));
-                                                     }));
     return handle;
 }
 
@@ -60,9 +64,9 @@ int32_t IVidmoNativeAndroid::vidmo_open_url(VidmoInstance& record, const std::st
 }
 
 int32_t IVidmoNativeAndroid::vidmo_stop(VidmoInstance& record) {
-    // A player that can't stop has to go all the same.
+    // Release the player even if it can't be stopped.
     for (const char* method : {"stop", "release"})
-        engine::Guarded("The cloud player", [&] { record.player.Call(method); });
+        engine::CatchAndLog("The cloud player", [&] { record.player.Call(method); });
     record.infoQueue.Clear();
     record.errorQueue.Clear();
     record.seiQueue.Clear();

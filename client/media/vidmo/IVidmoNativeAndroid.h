@@ -11,7 +11,7 @@
 
 namespace Vidmo {
 
-/// What the cloud player reports.
+/// Messages from the media player in the device maker's SDK.
 enum MediaInfo : int32_t {
     MSG_PREPARED = 200,
     MSG_COMPLETED = 300,
@@ -26,7 +26,7 @@ enum MediaInfo : int32_t {
     MSG_PLAYBACK_STATE_CHANGED = 700
 };
 
-/// What the cloud player is doing.
+/// States of the media player in the device maker's SDK.
 enum MediaStatus : int32_t {
     STATE_IDLE = 0,
     STATE_INITIALIZED = 1,
@@ -40,14 +40,15 @@ enum MediaStatus : int32_t {
     STATE_END = 9
 };
 
-/// The maker's cloud player, call by call.
+/// Functions of the media player in the device maker's Java SDK.
 ///
-/// The SDK reports on threads of its own; what it says waits in queues for the main thread, which takes it
-/// out one by one. The two surface calls belong to the thread that draws. A record lives as long as anybody
-/// uses it, and vidmo_stop() ends its player.
+/// The SDK sends messages on its own threads. They are queued until the main thread takes them, one at a
+/// time. The surface, which receives the video, needs OpenGL: create, update and destroy it only in functions
+/// that engine::render::QueueEvent() calls. vidmo_stop() ends the player, but the VidmoInstance exists until
+/// its last Handle is gone.
 class IVidmoNativeAndroid {
 public:
-    /// What one of the SDK's threads leaves for the main one.
+    /// Passes values from the SDK's threads to the main thread.
     template <typename T>
     class Queue {
     public:
@@ -55,8 +56,8 @@ public:
             std::lock_guard lock(m_lock);
             m_values.push_back(std::move(value));
         }
-        /// The oldest; none when there is nothing.
-        std::optional<T> Take() {
+        /// Removes the oldest value and returns it; `std::nullopt` if the queue is empty.
+        std::optional<T> Pop() {
             std::lock_guard lock(m_lock);
             if (m_values.empty()) return std::nullopt;
             std::optional<T> value = std::move(m_values.front());
@@ -75,15 +76,15 @@ public:
 
     struct VidmoInstance {
         engine::JavaObject player;
-        /// As last read.
+        /// The video's size in pixels when it was last requested.
         int32_t videoWidth = 0, videoHeight = 0;
         Queue<int32_t> infoQueue, errorQueue;
-        /// Bytes from the stream, unchanged.
+        /// User data from the video stream (SEI messages), as raw bytes.
         Queue<std::string> seiQueue;
     };
     using Handle = std::shared_ptr<VidmoInstance>;
 
-    /// Throws a JavaError where there is no such SDK.
+    /// Creates a player. Throws a JavaError if the device doesn't have the SDK.
     static Handle vidmo_init();
     static void vidmo_set_option(VidmoInstance& record, int32_t category, const std::string& key,
                                  int64_t value);
@@ -98,7 +99,7 @@ public:
     static int32_t vidmo_get_status(VidmoInstance& record);
     static int32_t vidmo_set_volume(VidmoInstance& record, float volume);
     static int32_t vidmo_is_looping(VidmoInstance& record);
-    /// Only 1 turns it on.
+    /// Turns looping on if `looping` is 1, and off for any other value.
     static int32_t vidmo_set_looping(VidmoInstance& record, int32_t looping);
     static void vidmo_enable_wanos(VidmoInstance& record, bool enable);
     static void vidmo_set_wanos_config(VidmoInstance& record, const std::string& config);
@@ -107,13 +108,14 @@ public:
     static int32_t vidmo_get_video_height(VidmoInstance& record);
     static int32_t vidmo_create_surface(VidmoInstance& record);
     static void vidmo_update_tex(VidmoInstance& record);
-    /// 0 or less while there is none.
+    /// Returns the OpenGL name of the video's texture; 0 or less if there is none.
     static int32_t vidmo_get_oes_tex(VidmoInstance& record);
     static int32_t vidmo_destroy_surface(VidmoInstance& record);
-    /// 0 when nothing waits; so does vidmo_get_error.
-    static int32_t vidmo_get_info(VidmoInstance& record) { return record.infoQueue.Take().value_or(0); }
-    static int32_t vidmo_get_error(VidmoInstance& record) { return record.errorQueue.Take().value_or(0); }
-    static std::optional<std::string> vidmo_get_sei(VidmoInstance& record) { return record.seiQueue.Take(); }
+    /// Takes the oldest MediaInfo from its queue and returns it, or 0 if the queue is empty.
+    /// vidmo_get_error() does the same for error codes.
+    static int32_t vidmo_get_info(VidmoInstance& record) { return record.infoQueue.Pop().value_or(0); }
+    static int32_t vidmo_get_error(VidmoInstance& record) { return record.errorQueue.Pop().value_or(0); }
+    static std::optional<std::string> vidmo_get_sei(VidmoInstance& record) { return record.seiQueue.Pop(); }
 };
 
 }  // namespace Vidmo

@@ -8,7 +8,7 @@ namespace Vidmo {
 using Native = IVidmoNativeAndroid;
 
 OrbixVidmo::OrbixVidmo() {
-    engine::Guarded("The cloud player", [this] { player = Native::vidmo_init(); });
+    engine::CatchAndLog("The cloud player", [this] { player = Native::vidmo_init(); });
 }
 
 void OrbixVidmo::SetOption(int32_t category, const std::string& key, int64_t value) {
@@ -60,7 +60,7 @@ std::optional<std::string> OrbixVidmo::GetSEI() {
 }
 
 void OrbixVidmo::RequestSurface() { RunOnRenderThread(CREATE_SURFACE_INTERNAL); }
-void OrbixVidmo::RequestPicture() { RunOnRenderThread(UPDATE_TEX); }
+void OrbixVidmo::RequestTextureUpdate() { RunOnRenderThread(UPDATE_TEX); }
 
 void OrbixVidmo::RunOnRenderThread(RenderEvent event) {
     if (!player) return;

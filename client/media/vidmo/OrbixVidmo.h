@@ -5,13 +5,14 @@
 
 namespace Vidmo {
 
-/// One player of the maker's cloud SDK. Once stopped it is gone for good: who wants to play again makes
-/// another.
+/// Owns a media player from the device maker's SDK. Stop() ends that player for good: to play again, create
+/// another OrbixVidmo.
 ///
-/// Without a player, whether stopped or never there, numbers read -1, and what waits reads 0 or none.
+/// After Stop(), or if the SDK's player couldn't be created, most functions return -1. Sizes, errors and
+/// infos are 0 then, and GetSEI() returns `std::nullopt`.
 class OrbixVidmo {
 public:
-    // Categories of SetOption.
+    // Categories for SetOption().
     static constexpr int32_t OPT_CATEGORY_FORMAT = 1, OPT_CATEGORY_CODEC = 2, OPT_CATEGORY_SWS = 3,
                              OPT_CATEGORY_PLAYER = 4;
 
@@ -22,17 +23,17 @@ public:
 
     const IVidmoNativeAndroid::Handle& GetPlayer() const { return player; }
 
-    /// Counts for the next opening.
+    /// Sets an option. Takes effect with the next OpenUrl().
     void SetOption(int32_t category, const std::string& key, int64_t value);
     int32_t OpenUrl(const std::string& url);
     int32_t Pause();
     int32_t Resume();
     int32_t IsPlaying() const;
     int32_t IsLooping() const;
-    /// Milliseconds; 0 for a live stream.
+    /// Returns the duration in milliseconds; 0 for a live stream.
     int32_t GetDuration() const;
     int32_t GetCurrentPosition() const;
-    /// A MediaStatus.
+    /// Returns a MediaStatus.
     int32_t GetStatus() const;
     int32_t SeekTo(int32_t time);
     int32_t Stop();
@@ -47,15 +48,15 @@ public:
     int32_t GetOesTex() const;
     int32_t DestroySurface();
     int32_t GetErrorCode();
-    /// A MediaInfo.
+    /// Takes the oldest MediaInfo from the queue and returns it; 0 if the queue is empty.
     int32_t GetInfo();
     std::optional<std::string> GetSEI();
 
-    // The SDK's texture lives where drawing happens: these two are done there, after this frame's drawing,
-    // unless the player is gone by then.
+    // The next two functions create and update the texture with the video. They take effect on the main
+    // thread after the current frame has been drawn, unless the player is stopped before that.
 
     void RequestSurface();
-    void RequestPicture();
+    void RequestTextureUpdate();
 
 private:
     enum RenderEvent { CREATE_SURFACE_INTERNAL = 103, UPDATE_TEX = 104 };
@@ -64,17 +65,18 @@ private:
     IVidmoNativeAndroid::Handle player;
 };
 
-/// The texture that a player draws its pictures into, as one of the engine's.
+/// The OpenGL texture into which the SDK's player draws its video, wrapped in an engine texture.
 class OesTexture {
 public:
     using Log = void (*)(const std::string& line);
 
-    /// `who` begins the log's lines.
+    /// `who` is a prefix for log lines.
     OesTexture(std::string who, Log log) : m_who(std::move(who)), m_log(log) {}
 
-    /// None before the first picture.
+    /// Returns the texture; null before the first video frame.
     const engine::Asset<engine::Texture>& Texture() const { return m_texture; }
-    /// Follows the player's texture and its size. False while it has none, which is told once.
+    /// Creates the engine texture, or updates it if the player's texture or the video's size has changed.
+    /// Returns false if the player has no texture yet, and logs that once.
     bool Update(const OrbixVidmo& vidmo);
     void Destroy();
 

@@ -16,7 +16,7 @@ int32_t Player::OpenUrl(const std::string& url) {
 }
 
 int32_t Player::Stop() {
-    m_goesOn = false;
+    m_resumeWhenEnabled = false;
     if (vidmo) vidmo->Stop();
     texOES.Destroy();
     isVideoStartRendering = false;
@@ -24,7 +24,7 @@ int32_t Player::Stop() {
 }
 
 int32_t Player::Pause() {
-    m_goesOn = false;
+    m_resumeWhenEnabled = false;
     return GetDuration() > 0 ? vidmo->Pause() : Stop();
 }
 
@@ -57,21 +57,21 @@ void Player::SetWanosConfig(const std::string& config) {
 
 void Player::OnDisabled() {
     const int32_t status = GetStatus();
-    // One that is still being prepared would begin by itself.
+    // Also pause films that are still being prepared, since they would start to play by themselves.
     if (status < STATE_ASYNC_PREPARING || status > STATE_STARTED) return;
     Pause();
-    m_goesOn = true;
+    m_resumeWhenEnabled = true;
 }
 
 void Player::OnEnabled() {
-    if (std::exchange(m_goesOn, false)) Resume();
+    if (std::exchange(m_resumeWhenEnabled, false)) Resume();
 }
 
 void Player::OnDestroyed() { Stop(); }
 
 void Player::OnFrame() {
     if (!vidmo || !vidmo->GetPlayer()) return;
-    if (isExternalTex && isVideoStartRendering) ShowPicture();
+    if (isExternalTex && isVideoStartRendering) ShowVideoFrame();
     const auto sei = vidmo->GetSEI();
     const int32_t error = vidmo->GetErrorCode(), info = vidmo->GetInfo();
     if (info == MSG_VIDEO_RENDERING_START) isVideoStartRendering = true;
@@ -80,8 +80,8 @@ void Player::OnFrame() {
     if (info != 0 && infoListener) infoListener->OnInfo(info);
 }
 
-void Player::ShowPicture() {
-    vidmo->RequestPicture();
+void Player::ShowVideoFrame() {
+    vidmo->RequestTextureUpdate();
     if (!texOES.Update(*vidmo)) return;
     for (const engine::Ref<engine::Renderer>& renderer : rendererList) {
         const auto material = renderer ? renderer->SharedMaterial() : nullptr;

@@ -21,20 +21,20 @@ public:
 class OrbixVidmoInfoListener {
 public:
     virtual ~OrbixVidmoInfoListener() = default;
-    /// A MediaInfo.
+    /// `infoCode` is a MediaInfo.
     virtual int32_t OnInfo(int32_t /*infoCode*/) { return 0; }
 };
 
-/// The cloud player as a thing that scenes place and their scripts drive.
+/// Plays films with the media player in the device maker's SDK, for scenes and their scripts.
 ///
-/// A stream of unknown length can't wait: pausing ends it, and going on opens it anew. Hidden, the player
-/// waits, and goes on afterwards if it was playing.
+/// A stream of unknown length can't pause: Pause() stops it, and Resume() opens it again. Disabling the
+/// component pauses the film, and enabling it resumes the film if it was playing.
 class Player : public engine::Component {
 public:
-    /// Their shared materials show the pictures.
+    /// Renderers whose shared materials show the video.
     std::vector<engine::Ref<engine::Renderer>> rendererList;
     bool disableVideo = false;
-    /// Off for those who want the sound alone.
+    /// Whether `rendererList` shows the video. To save the decoding, too, set `disableVideo`.
     bool isExternalTex = true;
 
     int32_t OpenUrl(const std::string& url);
@@ -49,12 +49,13 @@ public:
     int32_t IsLooping() const { return vidmo ? vidmo->IsLooping() : -1; }
     int32_t SetLooping(int32_t looping) { return vidmo ? vidmo->SetLooping(looping) : -1; }
     int32_t SetVolume(float volume) { return vidmo ? vidmo->SetVolume(volume) : -1; }
-    /// -1, and nothing else, for a yaw outside 0 to 360 or a pitch outside -90 to 90.
+    /// Sets the direction from which the sound comes, in degrees. Does nothing and returns -1 if `yaw` is
+    /// outside 0 to 360 or `pitch` is outside -90 to 90.
     int32_t SetYawAndPitch(float yaw, float pitch);
     void EnableWanos(bool enable);
     bool IsWanosEnabled() const { return isWanosEnabled; }
     void SetWanosConfig(const std::string& config);
-    /// Counts for the next opening.
+    /// Sets whether to play only the sound, without decoding the video. Takes effect with the next OpenUrl().
     void DisableVideo(bool disable) { disableVideo = disable; }
     const std::string& GetUrl() const { return tempUrl; }
     void SetOrbixVidmoSEIListener(std::shared_ptr<OrbixVidmoSEIListener> listener) {
@@ -78,12 +79,12 @@ public:
                          (), ())
 
 private:
-    void ShowPicture();
+    void ShowVideoFrame();
 
     std::unique_ptr<OrbixVidmo> vidmo;
     OesTexture texOES{"", [](const std::string& line) { engine::LogInfo("{0}", line); }};
     std::string tempUrl;
-    bool isVideoStartRendering = false, isWanosEnabled = false, m_goesOn = false;
+    bool isVideoStartRendering = false, isWanosEnabled = false, m_resumeWhenEnabled = false;
     std::shared_ptr<OrbixVidmoSEIListener> seiListener;
     std::shared_ptr<OrbixVidmoErrorListener> errorListener;
     std::shared_ptr<OrbixVidmoInfoListener> infoListener;

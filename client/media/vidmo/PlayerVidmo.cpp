@@ -11,7 +11,7 @@ namespace {
 
 void LogTexture(const std::string& line) { APPFramework::Utility::LoggerUtils::Log(line, "PlayerVidmo"); }
 
-/// Degrees between a direction and the second axis.
+/// Returns the angle between the directions (`side`, `ahead`) and (0, 1), in degrees.
 float AngleFromAhead(float side, float ahead) {
     const float length = std::hypot(side, ahead);
     if (length < 1e-15f) return 0;
@@ -28,13 +28,13 @@ void PlayerVidmo::OnDisabled() {
     renderTexture.Destroy();
 }
 
-void PlayerVidmo::ShowPicture() {
-    vidmo->RequestPicture();
+void PlayerVidmo::ShowVideoFrame() {
+    vidmo->RequestTextureUpdate();
     updateYawAndPitch();
     if (!texOES.Update(*vidmo)) return;
     if (!material)
         material = engine::Asset<engine::Material>::Make(engine::Shader::Find("Vidmo/AndroidOESShader"));
-    CopyPicture(texOES.Texture(), renderTexture, material.Get());
+    CopyVideoFrame(texOES.Texture(), renderTexture, material.Get());
     UpdateRenderTarget();
 }
 

@@ -5,7 +5,7 @@
 
 namespace Telvo::Zuzi::QEL::MediaPlayer::Vidmo {
 
-/// Films over the maker's cloud player, with sound in space as the player itself makes it.
+/// Plays films with the media player in the device maker's SDK, which also computes their spatial sound.
 class PlayerVidmo : public VidmoPlayer {
 public:
     PlayerVidmo();
@@ -17,11 +17,11 @@ public:
     BOOST_DESCRIBE_CLASS(PlayerVidmo, (VidmoPlayer), (), (), ())
 
 protected:
-    void LogDetail(const std::string& text) const override { Log(text); }
-    void ShowPicture() override;
+    void LogIfVideo(const std::string& text) const override { Log(text); }
+    void ShowVideoFrame() override;
 
 private:
-    /// Tells the player where the screen is, as its listener hears it.
+    /// Tells the SDK's player from which direction the screen's sound reaches the listener.
     void updateYawAndPitch();
 
     ::Vidmo::OesTexture texOES;

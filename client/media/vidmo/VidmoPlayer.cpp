@@ -17,9 +17,10 @@ using engine::Format;
 
 namespace {
 
-/// A seek over less than this isn't worth the interruption.
+/// SeekTo() does nothing if the film is at most this many milliseconds away from the new position, because a
+/// seek interrupts the film.
 constexpr int32_t Near = 1000;
-/// What the cloud player says of a film that isn't there.
+/// The SDK's error code for a film that can't be found.
 constexpr int32_t CantRead = -1004;
 
 }  // namespace
@@ -30,19 +31,19 @@ void VidmoPlayer::Log(const std::string& text) const {
 
 int32_t VidmoPlayer::Status() const { return vidmo ? vidmo->GetStatus() : STATE_IDLE; }
 
-VidmoPlayer::OrbixVidmo& VidmoPlayer::Ready() {
+VidmoPlayer::OrbixVidmo& VidmoPlayer::GetOrCreatePlayer() {
     if (!vidmo) {
         vidmo = std::make_unique<OrbixVidmo>();
         vidmo->EnableWanos(wanosEnable);
         vidmo->SetVolume(volume);
         vidmo->SetLooping(loop);
-        LogDetail("initVidmo");
+        LogIfVideo("initVidmo");
     }
     return *vidmo;
 }
 
-/// Where it was going is where the next one begins.
-void VidmoPlayer::DropPlayer() {
+/// Destroys the SDK's player. If it was seeking, stores the position, so that the next player seeks there.
+void VidmoPlayer::DestroyPlayer() {
     vidmo = nullptr;
     if (std::exchange(seeking, false) && pendingSeekPos < 0) pendingSeekPos = seekingPos;
     seekingPos = -1;
@@ -64,16 +65,17 @@ void VidmoPlayer::LoadWithSeek(const std::string& address, int64_t positionInMil
 void VidmoPlayer::BeginLoad(const std::string& address, bool makesPlayer) {
     url = address;
     isFirst = false;
-    // Options that were set on an unused player count for this address.
+    // Keep the SDK's player if it hasn't opened a film yet: the caller may have set its options for this
+    // film, for example with SetMaxProbeSize().
     const bool used = vidmo && Status() != STATE_IDLE && Status() != STATE_INITIALIZED;
-    if (used) DropPlayer();
-    if (used || makesPlayer) Ready();
-    ForgetWishes();
+    if (used) DestroyPlayer();
+    if (used || makesPlayer) GetOrCreatePlayer();
+    ClearRequests();
     pendingLoad = true;
     needPause = !autoPlay;
 }
 
-void VidmoPlayer::ForgetWishes() {
+void VidmoPlayer::ClearRequests() {
     m_start.reset();
     m_copying.Stop();
     seeking = pendingLoad = pendingPlay = pendingPause = callingPlay = callingPause = needPause = false;
@@ -81,11 +83,12 @@ void VidmoPlayer::ForgetWishes() {
     pendingSeekPos = seekingPos = -1;
 }
 
-void VidmoPlayer::OpenPending() {
+void VidmoPlayer::OpenFilm() {
     const std::string address =
         url.empty() || url.find("://") != url.npos ? url : ShippedMediaPath() + "/" + url;
     Log("HandleUrl " + engine::WithoutSecrets(url));
-    // Whoever says it in every frame gets to see it, too.
+    // If this film is already being copied, let the copying finish. OpenFilm() is called again if Play() is
+    // called in the meantime, because the film isn't open yet.
     if (address.empty() || (m_copying.Running() && m_copied == address)) return;
     m_copying.Stop();
     m_copied = address;
@@ -95,17 +98,17 @@ void VidmoPlayer::OpenPending() {
         OpenUrlInternal(address);
 }
 
-/// The cloud player reads no files that are packed into the application.
+/// Copies a shipped film and opens the copy: the SDK's player can't read files in the application's package.
 engine::Task<> VidmoPlayer::DownloadStreamingVideoAndLoad(std::string address) {
     const auto fail = [this](std::string_view error) {
         LoggerUtils::LogError(Format("[Vask] [{0}] DownloadStreamingVideo error:{1}", m_name, error), m_name);
         OnVideoError.Raise(CantRead);
     };
     address = engine::Trim(address);
-    LogDetail("DownloadStreamingVideo url:" + address);
+    LogIfVideo("DownloadStreamingVideo url:" + address);
     const std::string name = address.substr(address.rfind('/') + 1);
     if (name.empty() || name == "." || name == "..") {
-        fail("this is no file");
+        fail("the address doesn't end with a file name");
         co_return;
     }
     const auto request = engine::HttpRequest::Send({.url = address});
@@ -116,38 +119,38 @@ engine::Task<> VidmoPlayer::DownloadStreamingVideoAndLoad(std::string address) {
     }
     const std::string copy = engine::folders::Persistent() + "/Data/" + name;
     const auto write =
-        engine::Background([request, copy] { engine::files::Write(copy, request->Answer().body); });
+        engine::RunInBackground([request, copy] { engine::files::Write(copy, request->Answer().body); });
     co_await write;
     OpenUrlInternal("file://" + copy);
 }
 
 void VidmoPlayer::OpenUrlInternal(const std::string& address) {
-    LogDetail("OpenUrlInternal");
-    OrbixVidmo& player = Ready();
+    LogIfVideo("OpenUrlInternal");
+    OrbixVidmo& player = GetOrCreatePlayer();
     OnOpening();
     if (m_start) player.SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "seek-at-start", *m_start);
-    LogDetail("CreateAndroidSurface");
+    LogIfVideo("CreateAndroidSurface");
     player.RequestSurface();
     player.OpenUrl(address);
 }
 
 void VidmoPlayer::Stop() {
     Log("Stop");
-    End();
+    CloseFilm();
 }
 
 void VidmoPlayer::UnLoad() {
     Log("UnLoad");
-    End();
+    CloseFilm();
 }
 
-void VidmoPlayer::End() {
-    DropPlayer();
-    ForgetWishes();
+void VidmoPlayer::CloseFilm() {
+    DestroyPlayer();
+    ClearRequests();
     isVideoStartRendering = false;
 }
 
-// --- Playing and pausing. The last wish counts.
+// --- Playing and pausing. The last request counts.
 
 void VidmoPlayer::Play() {
     Log("Play");
@@ -182,7 +185,7 @@ void VidmoPlayer::Pause() {
             needPause = true;
             return;
         case STATE_PREPARED:
-            // It is about to start by itself.
+            // The film is about to start by itself. Pause it as soon as it has started.
             needPause = pendingPause = true;
             return;
         case STATE_STARTED:
@@ -193,19 +196,19 @@ void VidmoPlayer::Pause() {
             return;
         case STATE_COMPLETED:
         case STATE_END:
-            // Going back from the end starts it again.
+            // Seeking back from the end starts the film again. Pause it as soon as it has started.
             pendingPause = true;
             Seek(0, true);
             return;
     }
 }
 
-void VidmoPlayer::HandOverWishes() {
+void VidmoPlayer::ApplyPlayRequests() {
     if (vidmo->GetStatus() == STATE_PAUSED) {
         callingPause = false;
         if (std::exchange(pendingPlay, false)) {
             callingPlay = true;
-            LogStep("Update call Resume");
+            LogIfAudio("Update call Resume");
             vidmo->Resume();
         }
     }
@@ -213,25 +216,27 @@ void VidmoPlayer::HandOverWishes() {
         callingPlay = false;
         if (std::exchange(pendingPause, false)) {
             callingPause = true;
-            LogStep("Update call Pause");
+            LogIfAudio("Update call Pause");
             vidmo->Pause();
         }
     }
 }
 
-// --- Hidden, or in the background: what ran goes on afterwards
+// --- Pausing while disabled or in the background, and resuming afterwards
 
-void VidmoPlayer::Hold(const char* event, bool& playAfterwards) {
+void VidmoPlayer::Suspend(const char* event, bool& playAfterwards) {
     const int32_t status = Status();
     switch (status) {
         case STATE_INITIALIZED:
-            DropPlayer();
+            DestroyPlayer();
             return;
         case STATE_ASYNC_PREPARING:
         case STATE_PREPARED:
-            DropPlayer();
+            DestroyPlayer();
             playAfterwards = !needPause;
-            // Its caller still waits to hear that it is ready.
+            // If the film should play, OnEnabled() or OnPause() will call Play(), which loads it again. If it
+            // should stay paused, nobody calls Play(). So request the loading here, because the caller of
+            // Load() is still waiting for OnReady.
             pendingLoad = needPause;
             return;
         case STATE_STARTED:
@@ -245,38 +250,39 @@ void VidmoPlayer::Hold(const char* event, bool& playAfterwards) {
         default:
             return;
     }
-    LogStep(Format("{0} {1}", event, status == STATE_STARTED ? "STATE_STARTED" : "STATE_PAUSED"));
+    LogIfAudio(Format("{0} {1}", event, status == STATE_STARTED ? "STATE_STARTED" : "STATE_PAUSED"));
     callingPlay = pendingPlay = false;
     callingPause = true;
     vidmo->Pause();
-    // A film that has just begun by itself may have to wait, too.
+    // Resume the film later, unless it was about to be paused anyway.
     if (!std::exchange(pendingPause, false) && !needPause) playAfterwards = true;
 }
 
 void VidmoPlayer::OnDisabled() {
-    LogDetail(Format("OnDisable state={0}", Status()));
+    LogIfVideo(Format("OnDisable state={0}", Status()));
     if (m_copying.Running()) {
         m_copying.Stop();
         pendingLoad = true;
     }
-    Hold("OnDisable", playOnEnable);
-    // What is hidden doesn't hear that the application is back.
+    Suspend("OnDisable", playOnEnable);
+    // A disabled component doesn't get OnPause() when the application resumes. So let OnEnabled() start
+    // playback.
     playOnEnable |= std::exchange(playOnResume, false);
 }
 
 void VidmoPlayer::OnEnabled() {
-    LogDetail(Format("OnEnable state={0}", Status()));
+    LogIfVideo(Format("OnEnable state={0}", Status()));
     if (std::exchange(playOnEnable, false)) Play();
 }
 
 void VidmoPlayer::OnPause(bool paused) {
-    LogDetail(Format("OnApplicationPause pause={0} state={1}", paused, Status()));
+    LogIfVideo(Format("OnApplicationPause pause={0} state={1}", paused, Status()));
     if (!paused) {
         if (std::exchange(playOnResume, false)) Play();
         return;
     }
-    Hold("OnApplicationPause", playOnResume);
-    // What isn't opened yet will wait when it is.
+    Suspend("OnApplicationPause", playOnResume);
+    // If the film isn't open yet, pause it as soon as it is prepared.
     if ((pendingLoad || m_copying.Running()) && !needPause) needPause = playOnResume = true;
 }
 
@@ -286,8 +292,8 @@ void VidmoPlayer::SeekTo(int32_t time) { Seek(time, false); }
 
 void VidmoPlayer::Seek(int32_t time, bool alsoNear) {
     const int32_t status = Status();
-    LogDetail(Format("SeekTo {0} status {1}", time, status));
-    LogStep(Format("SeekTo {0}", time));
+    LogIfVideo(Format("SeekTo {0} status {1}", time, status));
+    LogIfAudio(Format("SeekTo {0}", time));
     if (status >= STATE_IDLE && status <= STATE_ASYNC_PREPARING) {
         pendingSeekPos = time;
         return;
@@ -300,12 +306,12 @@ void VidmoPlayer::Seek(int32_t time, bool alsoNear) {
         return;
     }
     if (!alsoNear && std::abs(int64_t{GetCurrentPosition()} - time) <= Near) return;
-    // From the end it plays again, whatever was asked before.
+    // Seeking from the end starts the film again, so earlier requests to play or pause no longer matter.
     if (status >= STATE_COMPLETED) callingPlay = callingPause = false;
     seeking = true;
     seekingPos = time;
     const int32_t real = std::min(time, duration);
-    LogStep(Format("SeekTo real {0}", real));
+    LogIfAudio(Format("SeekTo real {0}", real));
     vidmo->SeekTo(real);
 }
 
@@ -326,12 +332,13 @@ void VidmoPlayer::SetWanosConfig(const std::string& config) {
 }
 
 void VidmoPlayer::SetAccurateSeek(bool enableAccurateSeek) {
-    // The cloud player reads 0 as accurate.
-    Ready().SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "enable-accurate-seek", enableAccurateSeek ? 0 : 1);
+    // In this option of the SDK, 0 means accurate.
+    GetOrCreatePlayer().SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "enable-accurate-seek",
+                                  enableAccurateSeek ? 0 : 1);
 }
 
 void VidmoPlayer::SetMaxProbeSize(int64_t maxProbeSize) {
-    Ready().SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "max-probe-size", maxProbeSize);
+    GetOrCreatePlayer().SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "max-probe-size", maxProbeSize);
 }
 
 MediaState VidmoPlayer::GetCurrentState() {
@@ -354,33 +361,34 @@ MediaState VidmoPlayer::GetCurrentState() {
     }
 }
 
-// --- A frame
+// --- Once a frame
 
 void VidmoPlayer::OnStarted() {
-    LogDetail("Start");
-    Ready();
+    LogIfVideo("Start");
+    GetOrCreatePlayer();
     if (autoPlay && !url.empty()) pendingLoad = true;
 }
 
 void VidmoPlayer::OnFrame() {
-    Ready();
+    GetOrCreatePlayer();
     vidmo->SetVolume(volume);
     vidmo->SetLooping(loop);
     vidmo->EnableWanos(wanosEnable);
-    if (std::exchange(pendingLoad, false)) OpenPending();
-    HandOverWishes();
-    if (isVideoStartRendering) ShowPicture();
-    TakeReports();
+    if (std::exchange(pendingLoad, false)) OpenFilm();
+    ApplyPlayRequests();
+    if (isVideoStartRendering) ShowVideoFrame();
+    HandlePlayerEvents();
 }
 
-/// One of each kind in a frame. A handler may stop the player or end the whole object.
-void VidmoPlayer::TakeReports() {
+/// Handles at most one SEI message, one error and one info per frame. Event handlers may stop the player or
+/// destroy the object, so check `vidmo` before each use.
+void VidmoPlayer::HandlePlayerEvents() {
     if (const auto sei = vidmo->GetSEI()) {
-        LogDetail(Format("Update sei{0}\t{1}", GetCurrentPosition(), engine::RepairUtf8(*sei)));
+        LogIfVideo(Format("Update sei{0}\t{1}", GetCurrentPosition(), engine::RepairUtf8(*sei)));
         OnVideoSeiData.Raise({reinterpret_cast<const uint8_t*>(sei->data()), sei->size()});
     }
     if (const int32_t error = vidmo ? vidmo->GetErrorCode() : 0) {
-        LogDetail(Format("Update errorCode={0}", error));
+        LogIfVideo(Format("Update errorCode={0}", error));
         const int32_t status = Status();
         if (status == STATE_ERROR || status == STATE_STOPPED) OnVideoError.Raise(error);
     }
@@ -395,7 +403,7 @@ void VidmoPlayer::OnInfo(int32_t code) {
         case MSG_PREPARED:
             if (std::exchange(needPause, false)) {
                 callingPause = true;
-                LogStep("Update MSG_PREPARED call Pause");
+                LogIfAudio("Update MSG_PREPARED call Pause");
                 vidmo->Pause();
             }
             if (pendingSeekPos >= 0) SeekTo(std::exchange(pendingSeekPos, -1));
@@ -434,8 +442,8 @@ void VidmoPlayer::OnInfo(int32_t code) {
 }
 
 void VidmoPlayer::OnDestroyed() {
-    LogDetail("OnDestroy");
-    DropPlayer();
+    LogIfVideo("OnDestroy");
+    DestroyPlayer();
 }
 
 }  // namespace Telvo::Zuzi::QEL::MediaPlayer::Vidmo

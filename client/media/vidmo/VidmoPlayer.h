@@ -7,10 +7,11 @@
 
 namespace Telvo::Zuzi::QEL::MediaPlayer::Vidmo {
 
-/// What the players over the maker's cloud player have in common.
+/// Base class of the media players that use the player in the device maker's SDK.
 ///
-/// That one works by itself and changes its state meanwhile. So nothing is asked of it while it is on the way
-/// from one state to another: wishes wait in flags, and each frame hands over those whose time has come.
+/// The SDK's player works asynchronously, and must not get requests while its state is changing. So this
+/// class stores requests in flags. OnFrame() passes them on as soon as the state of the SDK's player allows
+/// it.
 class VidmoPlayer : public MediaPlayer {
 public:
     void Load(const std::string& address) override;
@@ -26,7 +27,7 @@ public:
     int32_t GetCurrentPosition() override;
     MediaState GetCurrentState() override;
     engine::Asset<engine::Texture> GetVideoTexture() override { return nullptr; }
-    /// Pictures begin with their bottom row here, as the cloud player's do.
+    /// Returns false, since the SDK's textures start with the bottom row, as the engine's do.
     bool RequiresVerticalFlip() override { return false; }
     void LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) override;
     void SetWanosEnable(bool enable) override { wanosEnable = enable; }
@@ -49,51 +50,52 @@ protected:
 
     explicit VidmoPlayer(const char* name) : m_name(name) {}
 
-    /// "[Vask][PlayerVidmo] " and the text.
+    /// Logs the text with the name of the player in front, for example "[Vask][PlayerVidmo] Play".
     void Log(const std::string& text) const;
-    /// What only the player with pictures tells.
-    virtual void LogDetail(const std::string&) const {}
-    /// What only the player without them tells.
-    virtual void LogStep(const std::string&) const {}
+    /// Logs the text in PlayerVidmo, and does nothing in AudioVidmo.
+    virtual void LogIfVideo(const std::string&) const {}
+    /// Logs the text in AudioVidmo, and does nothing in PlayerVidmo.
+    virtual void LogIfAudio(const std::string&) const {}
     virtual void OnOpening() {}
-    /// In each frame, once the cloud player has begun to show something.
-    virtual void ShowPicture() {}
+    /// Called in every frame once the SDK's player has started to play video or sound.
+    virtual void ShowVideoFrame() {}
 
     std::unique_ptr<OrbixVidmo> vidmo;
     engine::Ref<engine::Transform> listenerTransform;
 
 private:
-    /// Also when there is no player.
+    /// Returns the MediaStatus of the SDK's player; STATE_IDLE if there is no player.
     int32_t Status() const;
-    OrbixVidmo& Ready();
-    void DropPlayer();
+    OrbixVidmo& GetOrCreatePlayer();
+    void DestroyPlayer();
     void BeginLoad(const std::string& address, bool makesPlayer);
-    void ForgetWishes();
-    void End();
-    void OpenPending();
+    void ClearRequests();
+    void CloseFilm();
+    void OpenFilm();
     void OpenUrlInternal(const std::string& address);
     engine::Task<> DownloadStreamingVideoAndLoad(std::string address);
-    void HandOverWishes();
-    void TakeReports();
+    void ApplyPlayRequests();
+    void HandlePlayerEvents();
     void OnInfo(int32_t code);
     void Seek(int32_t time, bool alsoNear);
-    void Hold(const char* event, bool& playAfterwards);
+    void Suspend(const char* event, bool& playAfterwards);
 
     const char* m_name;
     float volume = 1;
     bool isFirst = false, isVideoStartRendering = false;
-    /// What waits for the next frame, or for a state in which it can be done.
+    /// Requests that OnFrame() passes on as soon as the state of the SDK's player allows it.
     bool pendingLoad = false, pendingPlay = false, pendingPause = false;
-    /// What was asked of the cloud player and hasn't happened yet.
+    /// Requests that were passed to the SDK's player, but haven't taken effect yet.
     bool callingPlay = false, callingPause = false;
     bool playOnResume = false, playOnEnable = false;
-    /// A film that is prepared begins by itself, unless it is paused at that moment.
+    /// Whether to pause the film as soon as it is prepared. Otherwise it starts by itself.
     bool needPause = false;
     bool seeking = false, wanosEnable = true;
     int32_t pendingSeekPos = -1, seekingPos = -1;
-    /// Where the film begins, in milliseconds, whichever cloud player opens it.
+    /// Position at which the film starts, in milliseconds. Needed again if the application is paused or this
+    /// component is disabled while the film is loading: the film is then opened a second time.
     std::optional<int64_t> m_start;
-    /// The copy of a shipped film that will be opened.
+    /// `m_copying`: task that copies a shipped film and opens the copy. `m_copied`: address of that film.
     engine::TaskHandle m_copying;
     std::string m_copied;
 };

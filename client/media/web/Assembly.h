@@ -2,7 +2,7 @@
 
 namespace Telvo::Spheral {
 
-/// This folder's component types.
+/// Registers the component types for web pages, such as CommonWebView and PanowebHandler.
 void RegisterWebViews();
 
 }  // namespace Telvo::Spheral

@@ -11,14 +11,16 @@ namespace Telvo::Spheral {
 
 namespace {
 
-engine::Reachability Network() { return APPFramework::Native::DeviceInterface::Instance()->CheckNet(); }
+engine::Reachability CurrentReachability() {
+    return APPFramework::Native::DeviceInterface::Instance()->CheckNet();
+}
 
-std::string NameOf(const engine::Event<>& actions) {
+std::string DescribeActions(const engine::Event<>& actions) {
     return actions.Empty() ? "" : engine::Format("{0} actions", actions.Count());
 }
 
-/// Past every cache.
-std::string WithTime(std::string url, int time) {
+/// Adds the parameter "time" to an address, so that the page is loaded from the server and not from a cache.
+std::string WithCacheBuster(std::string url, int time) {
     const size_t end = std::min(url.find('#'), url.size());
     const char* before = url.find('?') < end ? "&" : "?";
     return url.insert(end, engine::Format("{0}time={1}", before, time));
@@ -26,7 +28,7 @@ std::string WithTime(std::string url, int time) {
 
 }  // namespace
 
-void CommonWebView::OnCreated() { netState = Network(); }
+void CommonWebView::OnCreated() { netState = CurrentReachability(); }
 
 void CommonWebView::OnStarted() {
     if (closeBtn) closeBtn->onClick += {this, &CommonWebView::Close};
@@ -54,21 +56,21 @@ void CommonWebView::LoadUrl(const std::string& url) {
 }
 
 void CommonWebView::Close() {
-    engine::LogInfo("##### CommonWebView Close :{0}", NameOf(closeClickEvent));
+    engine::LogInfo("##### CommonWebView Close :{0}", DescribeActions(closeClickEvent));
     closeClickEvent.Raise();
 }
 
 void CommonWebView::Refresh() {
-    engine::LogInfo("##### CommonWebView Refresh{0}", NameOf(refreshClickEvent));
-    _webView->initialAddress = WithTime(baseUrl, engine::Random::Range(0, INT_MAX));
+    engine::LogInfo("##### CommonWebView Refresh{0}", DescribeActions(refreshClickEvent));
+    _webView->initialAddress = WithCacheBuster(baseUrl, engine::Random::Range(0, INT_MAX));
     _webView->Reload();
     refreshClickEvent.Raise();
 }
 
 void CommonWebView::OnFocus(bool) {
-    if (netState != engine::Reachability::None || Network() == netState) return;
+    if (netState != engine::Reachability::None || CurrentReachability() == netState) return;
     engine::LogInfo("##### CommonWebView Refresh becouse network available, renew webview.");
-    netState = Network();
+    netState = CurrentReachability();
     refreshClickEvent.Raise();
 }
 

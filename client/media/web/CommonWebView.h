@@ -8,15 +8,15 @@
 
 namespace Telvo::Spheral {
 
-/// The panel around a web page, with a button to close it and one to load it anew. What closing means is up
-/// to its owner.
+/// A panel with a web page, and buttons to close and reload the page. The close button only raises
+/// closeClickEvent, whose handler decides what happens.
 class CommonWebView : public engine::Component {
 public:
     static constexpr const char* ErrorPageURL = ErrorPage::URL;
 
-    /// These count as they are at the start.
+    /// The web page. Set it and the buttons before OnStarted(), which adds their event handlers.
     engine::Ref<engine::WebPage> _webView;
-    /// Either may be missing.
+    /// Each button may be null.
     engine::Ref<engine::ui::Button> closeBtn, refreshBtn;
     engine::Event<> closeClickEvent, refreshClickEvent;
 
@@ -24,7 +24,7 @@ public:
 
     void OnCreated() override;
     void OnStarted() override;
-    /// Once a device without a network has one, the owner's refresh action is due.
+    /// Raises refreshClickEvent if the device had no network when this panel was created, but has one now.
     void OnFocus(bool hasFocus) override;
 
     BOOST_DESCRIBE_CLASS(CommonWebView, (engine::Component),

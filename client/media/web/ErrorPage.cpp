@@ -7,7 +7,7 @@ namespace Telvo::Spheral {
 bool ErrorPage::Show(engine::WebPage& view, const std::string& failed) {
     const bool loads = !failed.starts_with(URL);
     if (const auto note = view.Owner().Find("NoBrowser")) note->SetActive(!loads);
-    // The page has its way back behind the "#".
+    // Append the failed address after a "#". The error page's button loads that address again.
     if (loads) view.Load(URL + ("#" + engine::EscapeValue(failed)));
     return loads;
 }

@@ -6,13 +6,13 @@
 
 namespace Telvo::Spheral {
 
-/// What is shown in place of a page that can't be loaded. Its button tries again.
+/// The page that is shown when another page can't be loaded. Its button tries to load the other page again.
 class ErrorPage {
 public:
     static constexpr const char* URL = "streaming-assets://HTML/errorPage.html";
 
-    /// Takes the place of this address. False when it is the error page itself that has failed: no page can
-    /// be shown here, which the object "NoBrowser" below the view's own says from here on.
+    /// Shows the error page because the address `failed` couldn't be loaded, and returns true. If `failed` is
+    /// the error page itself, activates the view's child object "NoBrowser" instead, and returns false.
     static bool Show(engine::WebPage& view, const std::string& failed);
 };
 

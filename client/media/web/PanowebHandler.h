@@ -9,22 +9,24 @@
 
 namespace Telvo::Spheral {
 
-/// Opens web pages in windows over the whole screen. The boot scene has it.
+/// Opens web pages in windows that cover the whole screen. The boot scene contains this component.
 ///
 ///     PanowebHandler::SetCookie(url, "name=value");
 ///     PanowebHandler::Instance()->LoadUrl(url);
 ///
-/// Each window is its own. It ends by its toolbar, by the page's message "close", or with a window that the
-/// page had opened; the balance of coins is then asked for, since the page may have been a shop.
+/// Each page gets a window of its own. The window closes when the user presses the close button in its
+/// toolbar, when the page sends the message "close", or when another window that the page has opened closes.
+/// The client then requests the user's balance of coins again, since the page may have been a shop.
 class PanowebHandler : public VR::Singleton2<PanowebHandler> {
 public:
-    /// The template of a window: a page with its toolbar.
+    /// Template for the windows: a web page with a toolbar.
     engine::Asset<engine::Template> webView;
 
     void LoadUrl(const std::string& url);
-    /// For all windows; counts from the next page on.
+    /// Sets a cookie for the pages in all windows. Takes effect with the next page that is loaded.
     static void SetCookie(const std::string& url, const std::string& cookie);
-    /// Ends a window. None is no mistake: two endings may meet.
+    /// Closes a window. `window` may be null, for example if the window has already been closed in another
+    /// way.
     static void Close(engine::SceneObject* window);
 
     void OnCreated() override { Owner().SurviveSceneLoads(); }
@@ -32,10 +34,11 @@ public:
     BOOST_DESCRIBE_CLASS(PanowebHandler, (VR::Singleton2<PanowebHandler>), (webView), (), ())
 };
 
-/// The toolbar of such a window, on the window's own object.
+/// The toolbar of a PanowebHandler window. Add this component to the window's root object, which OnClose()
+/// closes.
 class PanowebTopBar : public engine::Component {
 public:
-    /// Can be seen only while there is a page to go back to.
+    /// Button that is visible only while there is a page to go back to.
     engine::Ref<engine::ui::Button> Back;
     engine::Ref<engine::WebPage> _webView;
 

@@ -16,8 +16,9 @@ struct WebTexture {
     int32_t referenceCount = 0;
 };
 
-/// Pictures from the web, one for each address however many show it. Whoever gets one releases it; all go
-/// with the scene.
+/// Caches textures from the web, so that all objects that show the same address share one texture. Call
+/// Release() once for each call of GetTexture2D(). When the scene is destroyed, all textures are destroyed,
+/// too.
 ///
 ///     const auto picture = WebTextureCache::Instance()->GetTexture2D(url, *request);
 ///     ...
@@ -26,15 +27,17 @@ class WebTextureCache : public VR::Singleton2<WebTextureCache> {
 public:
     using Texture = engine::Asset<engine::Texture>;
 
-    // What comes with the address counts only while the picture isn't there. Bytes that are none are logged
-    // and throw an InvalidArgumentError.
+    // If there is already a texture for `url`, the next two functions return that texture and ignore their
+    // other arguments. If the data is no valid picture, they log an error and throw an InvalidArgumentError.
 
-    /// From a finished download of a PNG or JPEG picture.
+    /// Creates the texture from a finished download of a PNG or JPEG picture.
     Texture GetTexture2D(const std::string& url, const engine::HttpRequest& request);
-    /// From raw pixels, row 0 at the bottom. `potSize` is width and height.
+    /// Creates the texture from raw pixels, with row 0 at the bottom. `potSize`: the texture's width and
+    /// height.
     Texture GetTexture2D(const std::string& url, std::span<const std::byte> data, std::pair<int, int> potSize,
                          engine::TextureFormat textureFormat);
-    /// The last holder's call ends the picture. An address without one is no mistake.
+    /// Releases a texture from GetTexture2D(). Destroys the texture if all its users have released it.
+    /// Ignores unknown addresses.
     void Release(const std::string& url);
 
     void OnDestroyed() override;

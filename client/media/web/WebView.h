@@ -2,22 +2,22 @@
 
 #include "engine/media/web/WebPage.h"
 
-/// Loads a page in the world anew, for buttons and scripts. Nothing happens before the page is there.
+/// Lets buttons and scripts reload a web page in the world. Does nothing until that page is initialised.
 class WebView : public engine::Component {
 public:
     engine::Ref<engine::WebPage> webViewPrefab;
 
-    /// The page as it is now.
+    /// Reloads the current address.
     void RefreshView() {
-        if (Ready()) webViewPrefab->Reload();
+        if (IsReady()) webViewPrefab->Reload();
     }
-    /// From where it began.
+    /// Loads the initial address again.
     void CleanAndLoadView() {
-        if (Ready()) webViewPrefab->Load(webViewPrefab->initialAddress);
+        if (IsReady()) webViewPrefab->Load(webViewPrefab->initialAddress);
     }
 
     BOOST_DESCRIBE_CLASS(WebView, (engine::Component), (webViewPrefab, RefreshView, CleanAndLoadView), (), ())
 
 private:
-    bool Ready() const { return webViewPrefab && webViewPrefab->Initialised(); }
+    bool IsReady() const { return webViewPrefab && webViewPrefab->Initialised(); }
 };

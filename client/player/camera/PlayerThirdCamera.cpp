@@ -15,18 +15,20 @@ using Topics = PlayerControlMessages;
 
 namespace {
 
-/// Metres: how much an offset is shortened at a time, and how thick a look is.
+/// In metres. `Step`: distance by which the camera moves closer to the head in each attempt, while its view
+/// is blocked. `LookRadius`, `ThinLook`: radii of the spheres that are cast to check the view.
 constexpr float Step = 0.2f, LookRadius = 0.2f, ThinLook = 0.02f;
 constexpr float LongestOffset = 100;
-/// How many things a look passes, and how far into each of them it goes on.
+/// Limits for IsPathFree(), which checks whether something blocks the view. It passes through at most
+/// `MostPassed` colliders that don't block the view, and goes on `SkipDistance` metres behind each hit.
 constexpr int MostPassed = 8;
-constexpr float Past = 0.01f;
-/// Above the rig: whom the camera has to see.
-constexpr Vector3 Sight{0, 0.5f, 0};
+constexpr float SkipDistance = 0.01f;
+/// The point of the player that the camera must see, relative to the rig's position.
+constexpr Vector3 ViewTarget{0, 0.5f, 0};
 
 }  // namespace
 
-// ---- The camera's own object
+// ---- Creating and removing the camera
 
 void PlayerThirdCamera::OnCreated() {
     TransparentLayer = engine::layers::Mask("RaycastTransparent");
@@ -48,7 +50,7 @@ void PlayerThirdCamera::OnCreated() {
 
 void PlayerThirdCamera::MakeCamera(engine::Camera& head) {
     engine::SceneObject* object = engine::SceneObject::Create("ThirdCamera", &Owner());
-    // Canvases in the world look for the camera by this tag.
+    // Take over the tag of the head's camera, since canvases in the world find the camera by this tag.
     object->SetTag(head.Owner().Tag());
     thirdCamera = object->AddComponent<engine::Camera>();
     thirdCamera->CopyFrom(head);
@@ -79,11 +81,12 @@ engine::Maybe<engine::Transform> PlayerThirdCamera::Head() const {
     return rig ? rig->hmdTransform() : nullptr;
 }
 
-// ---- What it is asked for
+// ---- Distance, offset and kind of view
 
 void PlayerThirdCamera::SetDistance(float value) {
     _distance = ForceOverrideDistance ? value : std::clamp(value, _min_distance, _max_distance);
-    // What has come to the head still knows which way it goes back.
+    // If the camera is at the head, `targetCamOffset` has no direction. Use the direction of `CamOffset`
+    // instead.
     const Vector3 way = targetCamOffset == Vector3() ? CamOffset : targetCamOffset;
     if (_cameraType == CameraType::ThirdPerson) targetCamOffset = way.Normalised() * _distance;
 }
@@ -98,9 +101,10 @@ void PlayerThirdCamera::SetMAX_PLAYERTHIRDCAMERA_DISTANCE(float value) {
     if (_distance > value) SetDistance(value);
 }
 
-/// The distance goes along, or the next zoom would jump.
+/// Sets the camera's offset from the head. Also updates `_distance`, from which the next zoom starts.
 void PlayerThirdCamera::SetOffset(Vector3 offset) {
-    if (!(offset.Length() <= LongestOffset)) return engine::LogError("No camera can stand so far away");
+    if (!(offset.Length() <= LongestOffset))
+        return engine::LogError("Ignoring a camera offset that is too long");
     targetCamOffset = offset;
     _distance = offset.Length();
 }
@@ -142,12 +146,12 @@ void PlayerThirdCamera::ResetPerspective() {
 void PlayerThirdCamera::OnAfterFrame() {
     const auto head = Head();
     if (!head || !thirdCamera) return;
-    Turn();
+    UpdateRotation();
     HandleCameraCollision(head->Position());
     m_ears->SetPosition(head->Position());
 }
 
-void PlayerThirdCamera::Turn() {
+void PlayerThirdCamera::UpdateRotation() {
     engine::Transform& camera = thirdCamera->Transform();
     if (_cameraType == CameraType::ChatChange) return;
     if (_cameraType == CameraType::FakeFirstPerson) {
@@ -171,12 +175,12 @@ void PlayerThirdCamera::HandleCameraCollision(Vector3 head) {
 
     Vector3 offset = targetCamOffset;
     bool isFree = false;
-    // What is no longer than a step would come out on the other side of the head.
+    // Stop when the offset is at most one step long: another step would bring the camera past the head.
     while (offset.Length() >= MinDistance && !(isFree = DoubleViewingPosCheck(head + view * offset)) &&
            offset.Length() > Step)
         offset -= offset.Normalised() * Step;
     if (!isFree) offset = Vector3::One().Normalised() * 0.19f;
-    Report(offset.Length() < MinShowDistance);
+    PostPlayerHidden(offset.Length() < MinShowDistance);
 
     if (TransparentCtrl) TransparentCtrl->RemoveUnuseTransparent();
     const float part = Smooth * engine::FrameTime();
@@ -184,32 +188,35 @@ void PlayerThirdCamera::HandleCameraCollision(Vector3 head) {
     if (_cameraType != CameraType::ChatChange) camera.SetPosition(head + view * smoothCamOffset);
 }
 
-void PlayerThirdCamera::Report(bool hidden) {
+void PlayerThirdCamera::PostPlayerHidden(bool hidden) {
     if (hidden == _hidePlayer) return;
     engine::MessageBus::Get().Post(hidden ? Topics::ThirdCameraHidePlayer : Topics::ThirdCameraShowPlayer);
     _hidePlayer = hidden;
 }
 
-// ---- What is in the way
+// ---- Obstacles between camera and player
 
 bool PlayerThirdCamera::DoubleViewingPosCheck(Vector3 position) {
     return ViewingPosCheck(position) && ReverseViewingPosCheck(position);
 }
 
 bool PlayerThirdCamera::ViewingPosCheck(Vector3 position) {
-    return IsFree(position, Transform().Position() + Sight, LookRadius, nullptr);
+    return IsPathFree(position, Transform().Position() + ViewTarget, LookRadius, nullptr);
 }
 
 bool PlayerThirdCamera::ReverseViewingPosCheck(Vector3 position) {
-    const Vector3 sight = Transform().Position() + Sight;
-    // Whoever leans on a wall touches it already, and a thick look doesn't meet what it starts in.
-    return IsFree(sight, position, LookRadius, &Owner()) && IsFree(sight, position, ThinLook, &Owner());
+    const Vector3 sight = Transform().Position() + ViewTarget;
+    // Check with a thin sphere, too: a sphere cast misses colliders in which it starts, such as a wall on
+    // which the player leans.
+    return IsPathFree(sight, position, LookRadius, &Owner()) &&
+           IsPathFree(sight, position, ThinLook, &Owner());
 }
 
-bool PlayerThirdCamera::IsFree(Vector3 from, Vector3 to, float radius, const engine::SceneObject* except) {
+bool PlayerThirdCamera::IsPathFree(Vector3 from, Vector3 to, float radius,
+                                   const engine::SceneObject* except) {
     const Vector3 way = (to - from).Normalised();
     float left = engine::Distance(from, to);
-    // There may be a wall behind a tree, and a parasol behind a chair.
+    // Go on behind objects that don't block the view, since there may be a wall behind a tree.
     for (int passed = 0; passed < MostPassed && left > 0; ++passed) {
         engine::RayHit hit;
         if (!engine::physics::SphereCast({from, way}, radius, hit, left, CamraCheckLayer)) return true;
@@ -219,9 +226,9 @@ bool PlayerThirdCamera::IsFree(Vector3 from, Vector3 to, float radius, const eng
         } else if (!hit.collider->IsTrigger() && FilterCollisionObject(met) && &hit.Object() != except) {
             return false;
         }
-        // Nothing is met by a look that starts inside it.
-        from += way * (hit.distance + Past);
-        left -= hit.distance + Past;
+        // Start the next cast inside the object that was hit: a cast doesn't hit objects in which it starts.
+        from += way * (hit.distance + SkipDistance);
+        left -= hit.distance + SkipDistance;
     }
     return true;
 }

@@ -9,59 +9,61 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 BOOST_DEFINE_ENUM_CLASS(CameraType, FakeFirstPerson, ThirdPerson, ChatChange)
 
-/// Looks at the own player on phones and desktops, over the shoulder from behind the head.
+/// The third-person camera on phones and desktops: looks at the user's own avatar from behind.
 ///
-/// Belongs on the rig's object, beside the rig. Makes a camera of its own there and switches the headset's
-/// one off. Walls between the two draw it in; what may be seen through fades instead. Gestures write the
-/// angles; the topics of PlayerControlMessages switch the view.
+/// Add it to the rig, the object that represents the user. It creates a camera of its own and disables the
+/// camera at the rig's head. If a wall is between camera and avatar, the camera moves closer. Objects that
+/// TransparentControl can fade become transparent instead. Gestures set the angles `rotationX` and
+/// `rotationY`. Topics of PlayerControlMessages switch the CameraType, for example to a first-person view.
 class PlayerThirdCamera : public engine::Component {
 public:
     static constexpr int RaycastTransparentLayerIndex = 30;
-    /// Degrees: the steepest look down.
+    /// Steepest angle at which the camera can look down, in degrees.
     static constexpr float ROTATION_X_LIMIT = 90;
 
-    /// Distance is taken as it comes.
+    /// If true, SetDistance() accepts distances below the minimum and above the maximum.
     bool ForceOverrideDistance = false;
-    /// How fast the camera follows its offset, and how fast it turns; a second.
+    /// Smoothing factors per second for the camera's position and its rotation. Higher values follow faster.
     float Smooth = 10, rotSpeed = 10;
-    /// From the head, as the camera sees it: where it usually stands.
+    /// Default offset of the camera from the head, in metres along the camera's own axes.
     engine::Vector3 CamOffset{0, 0, -2};
-    /// The shortest offset that is tried between walls; above 0.
+    /// Shortest offset that is tried if walls block the view, in metres. Must be above 0.
     float MinDistance = 0.2f;
-    /// A shorter one is too close to see the player.
+    /// If the camera is closer to the head than this, in metres, the avatar is hidden.
     float MinShowDistance = 0.4f;
-    /// Degrees asked for: down is positive, and about the vertical axis.
+    /// Pitch and yaw that the camera turns to, in degrees. Down is positive.
     float rotationX = 0, rotationY = 0;
     engine::Ref<engine::Camera> thirdCamera;
     engine::Ref<TransparentControl> TransparentCtrl;
 
-    /// How far the third-person view stands away, within the limits.
+    /// Returns the distance of the third-person camera from the head, in metres. SetDistance() keeps it
+    /// between the minimum and the maximum below.
     float Distance() const { return _distance; }
     void SetDistance(float value);
     float MIN_PLAYERTHIRDCAMERA_DISTANCE() const { return _min_distance; }
     void SetMIN_PLAYERTHIRDCAMERA_DISTANCE(float value);
     float MAX_PLAYERTHIRDCAMERA_DISTANCE() const { return _max_distance; }
     void SetMAX_PLAYERTHIRDCAMERA_DISTANCE(float value);
-    /// Degrees: the steepest look up.
+    /// Returns the steepest angle at which the camera can look up, in degrees. Up is negative.
     float RotationXMinLimit() const { return _rotationXMinLimit; }
     void SetRotationXMinLimit(float value) { _rotationXMinLimit = value; }
-    /// Turns smoothly in third person.
+    /// Returns whether the third-person camera turns smoothly.
     bool RotLerp() const { return _rotLerp; }
     void SetRotLerp(bool value) { _rotLerp = value; }
 
     engine::Maybe<engine::Camera> GetThirdCamera() const { return thirdCamera.Get(); }
     void SetTargetOffsets(engine::Vector3 offset) { SetOffset(offset); }
     CameraType GetCameraType() const { return _cameraType; }
-    /// The avatar was reported as too close to show.
+    /// Returns whether the avatar is hidden because the camera is too close to it.
     bool HidePlayer() const { return _hidePlayer; }
 
     static engine::CameraPipelineData& GetPervanAdditionalCameraData(engine::Camera& camera) {
-        return engine::CameraPipelineData::Of(camera);
+        return engine::CameraPipelineData::GetOrAdd(camera);
     }
 
-    /// Straightens the head and looks from behind, slightly down.
+    /// Resets the pose of the rig's head, and looks at the player from behind and slightly from above.
     void ResetPerspective();
-    /// Fades what is right beside the head.
+    /// Fades an object that is right next to the head.
     void PlayerCheck();
 
     void SwitchFirstPersonCamera();
@@ -71,13 +73,15 @@ public:
     void OnCamShowPlayer() { _hidePlayer = false; }
     void OnCamHidePlayer() { _hidePlayer = true; }
 
-    /// Whether the player is in sight from there, and the place from the player.
+    /// Returns whether nothing blocks the view between `position` and the player. Checks this from both ends,
+    /// because a cast doesn't hit a collider that it starts in. ViewingPosCheck() starts at `position`,
+    /// ReverseViewingPosCheck() at the player.
     bool DoubleViewingPosCheck(engine::Vector3 position);
     bool ViewingPosCheck(engine::Vector3 position);
     bool ReverseViewingPosCheck(engine::Vector3 position);
-    /// Whether a thing hides the player.
+    /// Returns whether an object blocks the camera's view if it is between camera and player.
     static bool FilterCollisionObject(const engine::Transform& transform);
-    /// Whether a thing fades instead.
+    /// Returns whether an object fades if it is between camera and player, instead of blocking the view.
     static bool filterRaycastTransparentObject(const engine::Transform& transform);
 
     void OnCreated() override;
@@ -93,16 +97,18 @@ public:
 private:
     void MakeCamera(engine::Camera& head);
     void SetOffset(engine::Vector3 offset);
-    void Turn();
+    void UpdateRotation();
     void HandleCameraCollision(engine::Vector3 head);
-    void Report(bool hidden);
-    /// For a look of that thickness.
-    bool IsFree(engine::Vector3 from, engine::Vector3 to, float radius, const engine::SceneObject* except);
+    void PostPlayerHidden(bool hidden);
+    /// Returns whether a sphere of this radius can move from one point to the other. Ignores `except`.
+    /// Objects that can fade don't block the sphere, but start to fade.
+    bool IsPathFree(engine::Vector3 from, engine::Vector3 to, float radius,
+                    const engine::SceneObject* except);
 
     engine::Maybe<engine::Transform> Head() const;
 
     engine::Ref<engine::Camera> m_headCamera;
-    /// The user hears from the head, but turned as the picture shows the world.
+    /// Audio listener at the head's position. Has the camera's rotation, so that sounds match the picture.
     engine::Ref<engine::Transform> m_ears;
     engine::Vector3 smoothCamOffset, targetCamOffset;
     float _distance = 2, _min_distance = 1, _max_distance = 10;

@@ -15,17 +15,17 @@ namespace {
 
 const engine::PropertyName ColourName("_Color"), OpacityName("_AlphaScale");
 
-/// With the colour and the picture that others gave it meanwhile: a lamp may have been put out, or a show
-/// have begun.
-void GiveBack(engine::Renderer& renderer, const TransparentControl::TransparentParam& param) {
+/// Restores the original materials of a renderer. Keeps a colour or texture that other code has changed while
+/// the renderer was faded, for example because a lamp was switched off or a video has started.
+void RestoreMaterials(engine::Renderer& renderer, const TransparentControl::TransparentParam& param) {
     renderer.SetSharedMaterials(param.SharedMats);
     for (size_t i = 0; i < param.SharedMats.size(); ++i) {
         if (!param.SharedMats[i]) continue;
         const engine::Material &before = *param.SharedMats[i], &faded = *param.Materials[i];
-        engine::Colour colour = faded.ColourOf(ColourName);
-        colour.a = before.ColourOf(ColourName).a;
+        engine::Colour colour = faded.ColourOrDefault(ColourName);
+        colour.a = before.ColourOrDefault(ColourName).a;
         const auto picture = faded.GetTexture(before.MainTextureName());
-        if (colour == before.ColourOf(ColourName) && picture == before.MainTexture()) continue;
+        if (colour == before.ColourOrDefault(ColourName) && picture == before.MainTexture()) continue;
         engine::Material& own = *renderer.OwnMaterials()[i];
         own.SetColour(ColourName, colour);
         if (picture) own.SetMainTexture(picture);
@@ -41,17 +41,17 @@ void TransparentControl::OnCreated() {
         LoadUrpShader("Assets/UrpShader/URPBase/OstrelTransparentUrp.shader", {}));
 }
 
-/// Nobody would give the materials back later.
+/// Restores all materials, since nothing would restore them while this component is disabled.
 void TransparentControl::OnDisabled() {
     m_hits.clear();
     for (auto& [renderer, param] : transparentDic) param->IsTransparent = false;
-    for (auto& [group, isInTheWay] : m_writings) isInTheWay = false;
+    for (auto& [group, isInTheWay] : m_hiddenCanvases) isInTheWay = false;
     RemoveUnuseTransparent();
 }
 
 engine::Task<> TransparentControl::LoadUrpShader(std::string path, ShaderCallback callback) {
     const engine::Ref<TransparentControl> self = this;
-    const auto load = engine::Catalog::Internal().LoadAsset<engine::Shader>(path);
+    const auto load = engine::Catalog::OfClient().LoadAsset<engine::Shader>(path);
     co_await load;
     if (!load->Result() || !self) co_return;
     transShaderUrp = load->Result();
@@ -60,7 +60,7 @@ engine::Task<> TransparentControl::LoadUrpShader(std::string path, ShaderCallbac
 
 void TransparentControl::AddTransparent(engine::Renderer& renderer) {
     const auto& shader = GlobalData::Instance().pipeline.empty() ? transShader : transShaderUrp;
-    // It may still be loading. What is in the way then is met again in the next frame.
+    // If the shader is still loading, do nothing. The next frame finds the same obstacle again.
     if (!shader) return;
     Param& param = transparentDic[&renderer];
     if (!param) {
@@ -68,31 +68,34 @@ void TransparentControl::AddTransparent(engine::Renderer& renderer) {
         param->Reset();
         param->SharedMats = renderer.SharedMaterials();
         for (const auto& material : param->SharedMats) {
-            // Copies also of materials that are the renderer's own, or it would get back what was changed.
+            // Copy even materials that only this renderer uses. Otherwise the changes below would remain
+            // after the fading.
             param->Materials.push_back(material ? engine::Asset<engine::Material>::Make(*material) : nullptr);
             if (!material) continue;
-            // Lanterns and films go on shining by themselves.
+            // Let materials that ignore lights, such as those of lanterns and video screens, stay unlit.
             if (material->Shader() && material->Shader()->Name() == "Unlit")
                 param->Materials.back()->EnableKeyword("_UNLIT");
             param->Materials.back()->SetShader(shader);
-            // Also what has a place of its own in the order of drawing is seen through now.
+            // Use the render queue of the transparent shader, even if the material has set its own.
             param->Materials.back()->SetRenderQueue(-1);
         }
         renderer.SetSharedMaterials(std::move(param->Materials));
-        // A film goes on changing its renderer's own.
+        // Store the renderer's own copies of the materials. If a video changes them while the renderer is
+        // faded, RestoreMaterials() keeps the changes.
         param->Materials = renderer.OwnMaterials();
     }
     param->IsTransparent = true;
 }
 
-void TransparentControl::AddBelow(engine::SceneObject& object) {
+void TransparentControl::FadeObject(engine::SceneObject& object) {
     object.Walk(false, [this](engine::SceneObject& part) {
         if (const auto renderer = part.GetComponent<engine::Renderer>()) AddTransparent(*renderer);
-        if (part.GetComponent<engine::ui::Canvas>() && IsInTheWay(part.Transform())) HideWriting(part);
+        if (part.GetComponent<engine::ui::Canvas>() && IsInTheWay(part.Transform())) HideCanvas(part);
     });
 }
 
-/// Whoever steps up to a board to read it touches it, but eye and reader are both before its letters.
+/// Returns whether a canvas on a faded object hides the player. It doesn't if camera and player are both in
+/// front of the canvas, for example because the player stands close to a board to read it.
 bool TransparentControl::IsInTheWay(const engine::Transform& canvas) const {
     const auto eye = engine::Camera::Main();
     if (!eye) return true;
@@ -102,28 +105,28 @@ bool TransparentControl::IsInTheWay(const engine::Transform& canvas) const {
     return isBehind(eye->Transform()) || isBehind(TargetObject ? *TargetObject : Transform());
 }
 
-/// Letters would go on hiding whom one looks for. A canvas with a group of its own is left to whoever gave it
-/// one.
-void TransparentControl::HideWriting(engine::SceneObject& canvas) {
+/// Hides a canvas on a faded object, since its text would still cover the player. Skips a canvas if other
+/// code has given it a CanvasGroup.
+void TransparentControl::HideCanvas(engine::SceneObject& canvas) {
     auto group = canvas.GetComponent<engine::ui::CanvasGroup>();
-    if (group && !m_writings.contains(group)) return;
+    if (group && !m_hiddenCanvases.contains(group)) return;
     if (!group) group = canvas.AddComponent<engine::ui::CanvasGroup>();
     group->SetAlpha(0);
-    m_writings[group] = true;
+    m_hiddenCanvases[group] = true;
 }
 
 void TransparentControl::UpdateTransparentObject() {
     const float frame = engine::FrameTime();
     m_hits.clear();
-    for (auto& [group, isInTheWay] : m_writings) isInTheWay = false;
+    for (auto& [group, isInTheWay] : m_hiddenCanvases) isInTheWay = false;
     for (auto& [renderer, param] : transparentDic) {
         param->IsTransparent = false;
         const bool hasOwnColour = renderer && renderer->GetPropertyBlock().Has(ColourName);
         for (const auto& material : param->Materials) {
-            // Once for each material: things of many parts fade faster.
+            // The time advances once for each material, so renderers with several materials fade faster.
             param->CurrentFadeTime += frame;
             if (!material) continue;
-            engine::Colour colour = material->ColourOf(ColourName);
+            engine::Colour colour = material->ColourOrDefault(ColourName);
             colour.a = engine::Lerp(1.f, DestTransparent, param->CurrentFadeTime / FadeInTime);
             material->SetColour(ColourName, colour);
             if (hasOwnColour) material->SetFloat(OpacityName, colour.a);
@@ -135,12 +138,12 @@ void TransparentControl::RemoveUnuseTransparent() {
     std::erase_if(transparentDic, [this](const auto& entry) {
         const auto& [renderer, param] = entry;
         if (param->IsTransparent) return false;
-        if (renderer) GiveBack(*renderer, *param);
+        if (renderer) RestoreMaterials(*renderer, *param);
         param->Reset();
         TransParamPool.ReleaseItem(param);
         return true;
     });
-    std::erase_if(m_writings, [](const auto& entry) {
+    std::erase_if(m_hiddenCanvases, [](const auto& entry) {
         const auto& [group, isInTheWay] = entry;
         if (!isInTheWay && group) group->Remove();
         return !isInTheWay;
@@ -150,7 +153,7 @@ void TransparentControl::RemoveUnuseTransparent() {
 void TransparentControl::UpdateRayCastHit(const engine::RayHit& hit) {
     const engine::Ref object = &hit.Object();
     if (std::ranges::find(m_hits, object) == m_hits.end()) m_hits.push_back(object);
-    AddBelow(hit.Object());
+    FadeObject(hit.Object());
 }
 
 bool TransparentControl::IsSeenThrough(const engine::SceneObject& object) const {

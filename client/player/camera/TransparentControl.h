@@ -10,18 +10,20 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Fades what stands between a viewer and whom they look at, and gives it back its materials as soon as it is
+/// Fades objects that are between the camera and the player, and restores their materials as soon as they are
 /// out of the way.
 ///
-/// The third-person camera drives it. With a TargetObject it can also look by itself; see UpdateSelf().
-/// Only things on the layer "RaycastTransparent" or with the tag "Transparent" ever fade.
+/// The third-person camera reports these objects in every frame. If there is a TargetObject, this component
+/// can also find them itself: see UpdateSelf(). Only objects on the layer "RaycastTransparent" or with the
+/// tag "Transparent" fade.
 class TransparentControl : public engine::Component {
 public:
-    /// What is kept of a renderer while it is faded.
+    /// What is stored for a renderer while it is faded: `SharedMats` are its original materials, `Materials`
+    /// the transparent ones that replace them.
     struct TransparentParam {
         std::vector<engine::Asset<engine::Material>> Materials, SharedMats;
         float CurrentFadeTime = 0;
-        /// It is in the way in this frame.
+        /// Whether the renderer is between camera and player in this frame.
         bool IsTransparent = true;
 
         void Reset() { *this = {}; }
@@ -29,30 +31,32 @@ public:
     using ShaderCallback = engine::Delegate<void(engine::Asset<engine::Shader>)>;
 
     engine::Ref<engine::Transform> TargetObject;
-    /// Above the target: where one looks.
+    /// UpdateSelf() looks for objects on the way to a point this many metres above TargetObject.
     float Height = 0;
-    /// How much is left of a faded thing's opacity, and the seconds until then.
+    /// `DestTransparent`: opacity of an object that has faded completely. `FadeInTime`: duration of the
+    /// fading in seconds.
     float DestTransparent = 0.2f, FadeInTime = 1;
 
-    /// A step of its own, from its object to the target.
+    /// Fades everything between this object and TargetObject. Call this once per frame.
     void UpdateSelf();
 
-    // --- A step in parts: first the fade, then all hits, then the clean-up
+    // --- UpdateSelf() in steps, for callers that find the obstacles themselves. In every frame, call
+    // UpdateTransparentObject(), then UpdateRayCastHit() for each obstacle, then RemoveUnuseTransparent()
 
     void UpdateTransparentObject();
-    /// Everything between this object and the target.
+    /// Finds and fades everything between this object and TargetObject.
     void UpdateRayCastHit();
     void UpdateRayCastHit(const engine::RayHit& hit);
     void RemoveUnuseTransparent();
 
-    /// Nothing fades before the shader has loaded.
+    /// Fades a renderer. Does nothing until the shader has loaded.
     void AddTransparent(engine::Renderer& renderer);
-    /// From the client's catalog; the callback is called only when it is there.
+    /// Loads the shader for faded objects from the client's catalog. Calls `callback` only if that succeeds.
     engine::Task<> LoadUrpShader(std::string path, ShaderCallback callback);
 
-    /// How many renderers are faded.
+    /// Returns how many renderers are faded.
     size_t Count() const { return transparentDic.size(); }
-    /// It, or what it belongs to, is in the way in this frame.
+    /// Returns whether the object is faded now because it or one of its parents is between camera and player.
     bool IsSeenThrough(const engine::SceneObject& object) const;
 
     void OnCreated() override;
@@ -64,16 +68,16 @@ public:
 private:
     using Param = std::shared_ptr<TransparentParam>;
 
-    void AddBelow(engine::SceneObject& object);
+    void FadeObject(engine::SceneObject& object);
     bool IsInTheWay(const engine::Transform& canvas) const;
-    void HideWriting(engine::SceneObject& canvas);
+    void HideCanvas(engine::SceneObject& canvas);
 
     uint32_t TransparentLayer = 0;
-    /// What was hit in this frame.
+    /// Objects between camera and player in this frame.
     std::vector<engine::Ref<engine::SceneObject>> m_hits;
     std::unordered_map<engine::Ref<engine::Renderer>, Param> transparentDic;
-    /// What is written on faded things, and whether it is in the way in this frame.
-    std::unordered_map<engine::Ref<engine::ui::CanvasGroup>, bool> m_writings;
+    /// The hidden canvases on faded objects. The value is true if the canvas must stay hidden in this frame.
+    std::unordered_map<engine::Ref<engine::ui::CanvasGroup>, bool> m_hiddenCanvases;
     engine::Asset<engine::Shader> transShader, transShaderUrp;
     ObjectPool<Param> TransParamPool{&std::make_shared<TransparentParam>, 2};
 };

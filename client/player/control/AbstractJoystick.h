@@ -4,7 +4,7 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// What the user steers with: two axes, each from -1 to 1.
+/// Base class of joysticks. Has two axes, each from -1 to 1.
 class AbstractJoystick : public engine::Component {
 public:
     virtual float Horizontal() const = 0;

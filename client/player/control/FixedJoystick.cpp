@@ -30,20 +30,20 @@ void FixedJoystick::OnFocus(bool focused) {
 }
 
 engine::Task<> FixedJoystick::TurnArrow() {
-    // The arrow is drawn so far to the left of straight up.
+    // Degrees by which the arrow in the image points to the left of straight up.
     constexpr float Slant = 26;
     while (pointDown) {
         co_await engine::EndOfFrame();
         const float angle = std::atan2(Horizontal(), Vertical()) * engine::RadiansToDegrees;
-        if (direction) direction->SetLocalEuler({0, 0, -(engine::FoldDegrees(angle) + Slant)});
+        if (direction) direction->SetLocalEuler({0, 0, -(engine::WrapDegrees(angle) + Slant)});
     }
 }
 
 void FixedJoystick::ReceivePointerDownData() {
-    if (pointerDown) engine::Guarded("Joystick", pointerDown);
+    if (pointerDown) engine::CatchAndLog("Joystick", pointerDown);
 }
 void FixedJoystick::ReceivePointerUpData() {
-    if (pointerUp) engine::Guarded("Joystick", pointerUp);
+    if (pointerUp) engine::CatchAndLog("Joystick", pointerUp);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

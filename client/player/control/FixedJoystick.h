@@ -6,17 +6,19 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// A joystick that stays in its place: pale until a finger holds it, then with knob and an arrow that shows
-/// where it points.
+/// A joystick that stays in its place. It is pale until a finger touches it, and then shows its knob and an
+/// arrow in the direction of the push.
 class FixedJoystick : public Joystick {
 public:
-    /// A finger took it or let it go; may be empty.
+    /// `pointerDown` is called when a finger touches the joystick, `pointerUp` when the finger lets go. Both
+    /// can be empty.
     std::function<void()> pointerDown, pointerUp;
 
     void OnEnabled() override;
     void OnPointerDown(engine::ui::PointerData& data) override;
     void OnPointerUp(engine::ui::PointerData& data) override;
-    /// A finger that leaves the screen while the client has no focus is never reported.
+    /// Releases the joystick when the client loses the focus, since no event then reports the finger's
+    /// release.
     void OnFocus(bool focused) override;
 
     BOOST_DESCRIBE_CLASS(FixedJoystick, (Joystick), (), (), ())

@@ -19,8 +19,8 @@ using Operation = UserInteractionOperationSet;
 
 namespace {
 
-/// The button that stands for a finger.
-int MouseFinger() { return App::IsPC() ? 1 : 0; }
+/// Returns the mouse button that acts as a finger: the right one on desktops, otherwise the left one.
+int FingerButton() { return App::IsPC() ? 1 : 0; }
 
 }  // namespace
 
@@ -32,16 +32,17 @@ void GesturePanel::OnStarted() {
 }
 
 void GesturePanel::OnPointerDown(engine::ui::PointerData& data) {
-    if (data.id != data.Mouse || data.button == MouseFinger()) m_pressed.insert(data.id);
+    if (data.id != data.Mouse || data.button == FingerButton()) m_pressed.insert(data.id);
 }
 
 void GesturePanel::OnPointerUp(engine::ui::PointerData& data) {
-    if (data.id != data.Mouse || data.button == MouseFinger()) m_pressed.erase(data.id);
+    if (data.id != data.Mouse || data.button == FingerButton()) m_pressed.erase(data.id);
 }
 
 void GesturePanel::OnDisabled() { m_pressed.clear(); }
 
-/// In the part of the screen that a joystick takes while it is there.
+/// Returns whether a position is in the part of the screen that belongs to the joystick. Always false while
+/// no joystick is shown.
 bool GesturePanel::IsAtJoystick(Vector2 position) const {
     if (App::IsPC() || position.x >= 0.33f * engine::ui::ScreenSize().x) return false;
     const auto walk = m_camera->GetComponent<MetaCore::PlayerJoystickController>();
@@ -54,8 +55,9 @@ void GesturePanel::ReadFingers() {
     m_fingers.clear();
     for (const auto& touch : input.Touches())
         m_fingers.push_back({touch.finger, touch.phase, touch.position, {}, false});
-    const int button = MouseFinger();
-    // In a slow frame most of the way may lie between the last one and the release.
+    const int button = FingerButton();
+    // Also read the mouse in the frame in which the button is released: if frames are slow, that frame can
+    // contain most of the drag.
     if (m_fingers.empty() && (input.ButtonHeld(button) || input.ButtonWentUp(button))) {
         const TouchPhase phase = input.ButtonWentDown(button) ? TouchPhase::Began : TouchPhase::Moved;
         m_fingers.push_back({engine::ui::PointerData::Mouse, phase, input.MousePosition(), {}, false});
@@ -64,9 +66,9 @@ void GesturePanel::ReadFingers() {
         const auto former = std::find_if(m_former.begin(), m_former.end(),
                                          [&](const Finger& one) { return one.id == finger.id; });
         if (former == m_former.end() || finger.Began()) {
-            finger.isElsewhere = IsAtJoystick(finger.position) || !m_pressed.contains(finger.id);
+            finger.isIgnored = IsAtJoystick(finger.position) || !m_pressed.contains(finger.id);
         } else {
-            finger.isElsewhere = former->isElsewhere;
+            finger.isIgnored = former->isIgnored;
             finger.movement = finger.position - former->position;
         }
     }
@@ -77,7 +79,7 @@ void GesturePanel::OnAfterFrame() {
     ReadFingers();
     const Finger *first = nullptr, *second = nullptr;
     for (const Finger& finger : m_fingers) {
-        if (finger.isElsewhere) continue;
+        if (finger.isIgnored) continue;
         (first ? second : first) = &finger;
         if (second) break;
     }
@@ -86,7 +88,8 @@ void GesturePanel::OnAfterFrame() {
         return;
     }
     if (!first || !opSet.contains(Operation::LOOK)) return;
-    // Who guides the user forbids it there.
+    // Also check what PlayerJoystickController allows: when the beginner's guide forbids the user to look
+    // around, it does so only there.
     const auto player = m_camera->GetComponent<MetaCore::PlayerJoystickController>();
     if (!player || player->IsContainOperationSet(Operation::LOOK)) Rotate(*first);
 }
@@ -106,10 +109,10 @@ void GesturePanel::Zoom(const Finger& first, const Finger& second) {
     oldTouch2 = second.position;
 }
 
-bool GestureArea::TakesPointer(Vector2 point) const {
-    if (!Image::TakesPointer(point)) return false;
+bool GestureArea::HitTest(Vector2 point) const {
+    if (!Image::HitTest(point)) return false;
     engine::ui::PointerData pointer;
-    const engine::Vector3 place = Rectangle().WorldMatrix().Point({point.x, point.y, 0});
+    const engine::Vector3 place = Rectangle().WorldMatrix().TransformPoint({point.x, point.y, 0});
     pointer.position = {place.x, place.y};
     std::vector<engine::ui::RaycastResult> hits;
     for (engine::ui::RayCaster* caster : engine::ui::RayCaster::All()) {

@@ -12,17 +12,20 @@ namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 using UserInteractionOperationSet = MetaCore::PlayerJoystickController::UserInteractionOperationSet;
 
-/// Covers the screen below the controls and turns the third-person camera under a finger.
+/// Turns the third-person camera when the user drags a finger over the screen. Covers the whole screen behind
+/// the other controls.
 ///
-/// While a joystick is shown, the left third of the screen is its own: a finger that began there turns
-/// nothing, wherever it goes.
-/// In a window the mouse is the finger. On desktops, which have no joystick, the view turns while the right
-/// button is held, from anywhere.
+/// While a joystick is shown, the left third of the screen belongs to it: a finger that went down there never
+/// turns the camera, wherever it moves.
+///
+/// The left mouse button acts as a finger; on desktops, the right one does instead. Desktops have no
+/// joystick, so a drag can start anywhere on the screen.
 class GesturePanel : public engine::Component, public engine::ui::DownHandler, public engine::ui::UpHandler {
 public:
-    /// Degrees, and metres of distance, for each pixel.
+    /// `RotationFactor`: degrees by which the camera turns for each pixel of a drag. `PixelScalingFactor`:
+    /// metres by which it zooms for each pixel of a pinch.
     float RotationFactor = 0.3f, PixelScalingFactor = 0.01f;
-    /// What gestures may do. Nobody zooms unless a module adds it.
+    /// What gestures are allowed to do. They can't zoom unless other code adds ZOOM.
     std::set<UserInteractionOperationSet> opSet;
 
     void OnPointerDown(engine::ui::PointerData& data) override;
@@ -38,8 +41,9 @@ private:
         int id;
         engine::ui::TouchPhase phase;
         engine::Vector2 position, movement;
-        /// It began where the joystick is, or on something that lies above the panel.
-        bool isElsewhere;
+        /// True if the finger went down in the joystick's part of the screen, or on a control in front of the
+        /// panel. The panel then ignores the finger.
+        bool isIgnored;
 
         bool Began() const { return phase == engine::ui::TouchPhase::Began; }
     };
@@ -50,17 +54,18 @@ private:
     void Zoom(const Finger& first, const Finger& second);
 
     engine::Ref<MetaCore::PlayerThirdCamera> m_camera;
-    /// In this frame and in the last one.
+    /// The fingers on the screen in this frame, and those in the last one.
     std::vector<Finger> m_fingers, m_former;
-    /// By number: which fingers came down on the panel.
+    /// Ids of the fingers that went down on this panel and are still down.
     std::set<int> m_pressed;
     engine::Vector2 oldTouch1, oldTouch2;
 };
 
-/// The panel's surface. It fills the screen, but leaves what can be pressed on canvases in the world to them.
+/// The image that receives the fingers for a GesturePanel. It fills the screen, but ignores points where a
+/// canvas in the world has something to press.
 class GestureArea : public engine::ui::Image {
 public:
-    bool TakesPointer(engine::Vector2 point) const override;
+    bool HitTest(engine::Vector2 point) const override;
 
     BOOST_DESCRIBE_CLASS(GestureArea, (engine::ui::Image), (), (), ())
 };

@@ -16,15 +16,15 @@ void Joystick::OnStarted() {
     background->SetPivot(middle);
     handle->SetAnchors(middle, middle);
     handle->SetPivot(middle);
-    LetGo();
+    Reset();
 }
 
 engine::Maybe<engine::ui::Canvas> Joystick::canvas() {
-    if (!_canvas) _canvas = engine::ui::Canvas::Above(&Owner());
+    if (!_canvas) _canvas = engine::ui::Canvas::FindAbove(&Owner());
     return _canvas.Get();
 }
 
-// --- The finger
+// --- Finger events
 
 void Joystick::OnPointerDown(PointerData& data) {
     pointDown = true;
@@ -55,16 +55,16 @@ void Joystick::HandleInput(float magnitude, Vector2 normalised, Vector2 /*radius
         input = normalised;
 }
 
-void Joystick::OnPointerUp(PointerData&) { LetGo(); }
-void Joystick::OnDisabled() { LetGo(); }
+void Joystick::OnPointerUp(PointerData&) { Reset(); }
+void Joystick::OnDisabled() { Reset(); }
 
-void Joystick::LetGo() {
+void Joystick::Reset() {
     input = {};
     if (handle) handle->SetAnchoredPosition({});
     pointDown = false;
 }
 
-// --- What it says
+// --- Values of the axes
 
 float Joystick::Horizontal() const { return snapX ? Snap(input.x, AxisOptions::Horizontal) : input.x; }
 float Joystick::Vertical() const { return snapY ? Snap(input.y, AxisOptions::Vertical) : input.y; }
@@ -72,7 +72,7 @@ float Joystick::Vertical() const { return snapY ? Snap(input.y, AxisOptions::Ver
 float Joystick::Snap(float value, AxisOptions axis) const {
     if (value == 0) return 0;
     if (axisOptions == AxisOptions::Both) {
-        // From straight up; next to the other axis this one is silent.
+        // Return 0 if the push is almost along the other axis. The angle is measured from straight up.
         const float angle = std::abs(std::atan2(input.x, input.y)) * engine::RadiansToDegrees;
         if (axis == AxisOptions::Horizontal ? angle < 22.5f || angle > 157.5f
                                             : angle > 67.5f && angle < 112.5f)
@@ -81,7 +81,7 @@ float Joystick::Snap(float value, AxisOptions axis) const {
     return value > 0 ? 1 : -1;
 }
 
-// --- How it looks
+// --- Appearance and position
 
 void Joystick::HideHandle() {
     if (handle) handle->Owner().SetActive(false);

@@ -8,10 +8,10 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 BOOST_DEFINE_ENUM_CLASS(AxisOptions, Both, Horizontal, Vertical)
 
-/// A stick on a canvas: a base, and a knob that follows the finger as far as the base's rim.
+/// A joystick on a canvas: a base, and a knob that follows the finger up to the rim of the base.
 ///
-/// Stands on the object that takes the finger. See FixedJoystick for the one at the screen's corner, and
-/// JoystickLayouts.h for those that come where the finger goes down.
+/// Belongs on the object that receives the finger's events. FixedJoystick stays in the corner of the screen.
+/// FloatingJoystick and its variants appear where the finger goes down.
 class Joystick : public AbstractJoystick,
                  public engine::ui::DownHandler,
                  public engine::ui::PotentialDragHandler,
@@ -20,22 +20,23 @@ class Joystick : public AbstractJoystick,
 public:
     bool snapX = false, snapY = false;
 
-    /// How far the knob goes, in radii of the base.
+    /// Returns how far the knob can move from the middle of the base. 1 is the radius of the base.
     float HandleRange() const { return handleRange; }
     void SetHandleRange(float value) { handleRange = std::abs(value); }
-    /// Up to here a push counts as none.
+    /// Returns the size of the dead zone: shorter pushes are ignored. 1 is the radius of the base.
     float DeadZone() const { return deadZone; }
     void SetDeadZone(float value) { deadZone = std::abs(value); }
     AxisOptions Axes() const { return axisOptions; }
     void SetAxes(AxisOptions value) { axisOptions = value; }
 
-    /// With snapping, -1, 0 or 1.
+    /// The next two functions return the push along each axis, from -1 to 1. With `snapX` or `snapY`, the
+    /// value is always -1, 0 or 1.
     float Horizontal() const override;
     float Vertical() const override;
     engine::Vector2 Direction() const { return {Horizontal(), Vertical()}; }
     engine::Maybe<engine::ui::Canvas> canvas();
 
-    /// Nobody holds it: only a pale base is there.
+    /// Makes the joystick look untouched: hides its knob and its arrow, and makes the base pale.
     virtual void HideHandle();
     virtual void ShowHandle();
 
@@ -50,19 +51,23 @@ public:
                          (handleRange, deadZone, axisOptions, background, handle, direction), ())
 
 protected:
-    /// Decides about a push of so many radii; `radius` is half the base's size.
+    /// Sets `input` to zero if a push is within the dead zone, and limits its length to 1 otherwise.
+    /// `magnitude`: length of the push in radii of the base; `normalised`: its direction; `radius`: half the
+    /// base's size.
     virtual void HandleInput(float magnitude, engine::Vector2 normalised, engine::Vector2 radius,
                              engine::Camera* camera);
-    /// Where a point of the screen lies for the base; the middle when it isn't on the own rectangle.
+    /// Converts a point on the screen to an anchored position for the base. Returns zero if the point is
+    /// outside this object's rectangle.
     engine::Vector2 ScreenPointToAnchoredPosition(engine::Vector2 screen) const;
-    /// Takes the base along when the finger goes farther than so many radii.
+    /// Moves the base towards the finger if the finger is further away from the base's middle than
+    /// `threshold` times the base's radius.
     void PullBase(float threshold, float magnitude, engine::Vector2 normalised, engine::Vector2 radius);
     engine::RectangleTransform& Base() const { return *background; }
 
     float handleRange = 1, deadZone = 0;
     AxisOptions axisOptions = AxisOptions::Both;
     engine::Ref<engine::RectangleTransform> background, handle;
-    /// An arrow at the rim; may be none.
+    /// Arrow at the rim of the joystick's base; can be null.
     engine::Ref<engine::Transform> direction;
     engine::Ref<engine::Camera> cam;
     engine::Vector2 input;
@@ -70,7 +75,7 @@ protected:
 
 private:
     float Snap(float value, AxisOptions axis) const;
-    void LetGo();
+    void Reset();
 
     engine::Ref<engine::ui::Canvas> _canvas;
 };

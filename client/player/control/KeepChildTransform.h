@@ -4,7 +4,8 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Keeps something in its place while this lives, whatever happens to its parents. None keeps nothing.
+/// Restores the world position and rotation of `child` at the end of the scope. Use this to move a parent
+/// without moving the child. Does nothing if `child` is null.
 class KeepChildTransform {
 public:
     explicit KeepChildTransform(engine::Transform* child) : m_child(child) {

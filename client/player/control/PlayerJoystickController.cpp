@@ -21,7 +21,8 @@ using Topics = PlayerControlMessages;
 
 namespace {
 
-/// The dot product of two directions: a turn this large is a quick one, and one this small is none.
+/// Limits for the dot product of the player's direction and the direction to which they turn. If it is at
+/// most `LargeTurn`, the player turns faster. If it is at least `SmallestTurn`, they don't turn at all.
 constexpr float LargeTurn = 0.173f, SmallestTurn = 0.999f;
 
 float Held(char letter, KeyCode arrow) {
@@ -50,9 +51,9 @@ void PlayerJoystickController::OnCreated() {
     bus.Subscribe(Topics::PlayerJump, {this, &Self::Jump}, true);
     bus.Subscribe(Topics::ControlPlayerCollider,
                   {this,
-                   [this](bool isThere) {
-                       isEnablePlayerCollider = isThere;
-                       m_footing.reset();
+                   [this](bool enabled) {
+                       isEnablePlayerCollider = enabled;
+                       m_lastStand.reset();
                    }},
                   true);
 }
@@ -68,13 +69,13 @@ void PlayerJoystickController::OnStopNavi() {
     targetRotForward = Transform().Forward();
 }
 
-// ---- A frame
+// ---- Each frame
 
 void PlayerJoystickController::OnFrame() {
-    NoteForeignTurn();
+    AdoptExternalRotation();
     if (opSet.contains(Operation::ZOOM)) Zoom();
-    if (!MayMove()) return CheckPlayerSwitchStop();
-    if (TakeInput()) Move();
+    if (!CanMove()) return CheckPlayerSwitchStop();
+    if (ApplyInput()) Move();
     if (jumpMode) {
         if (JumpKeyWentDown()) Jump();
         Fall();
@@ -82,19 +83,21 @@ void PlayerJoystickController::OnFrame() {
     RefreshRot();
 }
 
-/// In a headset this key pulls the lasers' triggers.
+/// Returns whether the user has just pressed Space to jump. With a headset, Space acts as the lasers' trigger
+/// instead, so this returns false.
 bool PlayerJoystickController::JumpKeyWentDown() {
     const Input& input = Input::Get();
-    return input.KeyWentDown(KeyCode::Space) && !input.Tracked(engine::TrackedNode::Head) &&
+    return input.KeyWentDown(KeyCode::Space) && !input.PoseOf(engine::TrackedNode::Head) &&
            !engine::ui::EventSystem::IsTyping();
 }
 
-bool PlayerJoystickController::MayMove() {
+bool PlayerJoystickController::CanMove() {
     return isCanMoving && opSet.contains(Operation::MOVE) && NetAvatar();
 }
 
-/// An arrival or a vehicle turns the rig: it must not turn back.
-void PlayerJoystickController::NoteForeignTurn() {
+/// Accepts a turn of the rig by other code, for example on arrival in a space or on a vehicle. Otherwise
+/// RefreshRot() would turn the rig back.
+void PlayerJoystickController::AdoptExternalRotation() {
     const Vector3 forward = Transform().Forward();
     if (forward == m_forward) return;
     targetRotForward = m_forward = forward;
@@ -110,9 +113,10 @@ Vector2 PlayerJoystickController::ReadInput() const {
     return push;
 }
 
-/// Whether it is to step along targetRotForward.
-bool PlayerJoystickController::TakeInput() {
-    const engine::Transform* camera = View();
+/// Sets targetRotForward to the direction of the joystick and the keys. Returns false if neither is pushed
+/// far enough to walk.
+bool PlayerJoystickController::ApplyInput() {
+    const engine::Transform* camera = ViewTransform();
     if (!camera) return false;
     const Vector2 push = ReadInput();
     if (std::max(std::abs(push.x), std::abs(push.y)) < moveJoystickLimit || !playerTrans()) {
@@ -121,7 +125,7 @@ bool PlayerJoystickController::TakeInput() {
     }
     preFrameMoveState = true;
     const Vector3 way = camera->Rotation() * Vector3{push.x, 0, push.y}.Normalised();
-    targetRotForward = way.Level().Normalised();
+    targetRotForward = way.Horizontal().Normalised();
     const bool isLarge = Dot(Transform().Forward(), targetRotForward) <= LargeTurn;
     curRotLerpSpeed = isLarge ? rotLerpSpeedMax : rotLerpSpeedMin;
     return true;
@@ -134,9 +138,9 @@ void PlayerJoystickController::CheckPlayerSwitchStop() {
 void PlayerJoystickController::RefreshRot() {
     const Vector3 forward = Transform().Forward();
     if (!playerTrans() || !m_canRefreshRot || Dot(forward, targetRotForward) >= SmallestTurn) return;
-    // The camera may have looked straight down.
+    // `targetRotForward` is zero if the camera looked straight down. Don't turn then.
     if (targetRotForward == Vector3()) return;
-    const KeepChildTransform camera(View());
+    const KeepChildTransform camera(ViewTransform());
     Transform().SetForward(Slerp(Quaternion::LookRotation(forward),
                                  Quaternion::LookRotation(targetRotForward),
                                  curRotLerpSpeed * engine::FrameTime()) *
@@ -155,7 +159,7 @@ void PlayerJoystickController::Zoom() {
     if (!isLow || wanted <= before) camera->SetDistance(wanted);
 }
 
-// ---- What belongs to it
+// ---- Related objects
 
 engine::Maybe<NetworkAvatar> PlayerJoystickController::NetAvatar() {
     if (!_netAvatar) _netAvatar = Owner().GetComponentBelow<NetworkAvatar>();
@@ -180,15 +184,15 @@ engine::Transform* PlayerJoystickController::CameraTransform() {
     return camera && camera->thirdCamera ? &camera->thirdCamera->Transform() : nullptr;
 }
 
-engine::Transform* PlayerJoystickController::View() {
+engine::Transform* PlayerJoystickController::ViewTransform() {
     engine::Transform* camera = CameraTransform();
-    if (camera || !APPFramework::Utility::App::IsVR() || Input::Get().Tracked(engine::TrackedNode::Head))
+    if (camera || !APPFramework::Utility::App::IsVR() || Input::Get().PoseOf(engine::TrackedNode::Head))
         return camera;
     const auto rig = GetComponent<APPFramework::InputSDK::Player>();
     return rig ? rig->hmdTransform().Get() : nullptr;
 }
 
-// ---- What others ask
+// ---- Permissions, and placing the rig
 
 void PlayerJoystickController::SetPlayerMoveAndRotateState(bool moveState, bool lookState) {
     const auto set = [this](Operation operation, bool on) {

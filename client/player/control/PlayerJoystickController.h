@@ -10,47 +10,51 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Walks the own player on phones and desktops: where the joystick points, as the third-person camera sees
-/// it.
+/// Moves the local player on phones and desktops. The player walks where the joystick points, as seen from
+/// the third-person camera.
 ///
-/// On the rig's object. In each frame it reads the joystick and the keys (W, A, S, D and the arrows; Space
-/// jumps), steps the rig along or beside walls, keeps it on the ground or lets it fall, and turns it smoothly
-/// to where it goes. Topics of PlayerControlMessages tell the others; the player's binder hears them.
+/// Add it to the rig, the object that represents the user. In every frame it reads the joystick and the keys
+/// (W, A, S, D and the arrows to walk, Space to jump). It moves the rig, lets it slide along walls, keeps it
+/// on the ground or lets it fall, and turns it smoothly in the direction of the walk. It posts the topics of
+/// PlayerControlMessages, to which SelfPlayerBinder_MobilePhone subscribes.
 ///
-/// It walks only while the own avatar is below the rig, and falls only after "ControlPlayerCollider": before
-/// that a space may have no floor yet. How it meets walls and ground stands in Footing.cpp.
+/// The player can walk only while their avatar is below the rig in the hierarchy. They fall only after the
+/// topic ControlPlayerCollider has allowed it, since a space may have no floor yet. Footing.cpp has the code
+/// for walls and ground.
 class PlayerJoystickController : public engine::Component {
 public:
     enum class UserInteractionOperationSet : int32_t { MOVE, LOOK, ZOOM };
     using Operation = UserInteractionOperationSet;
 
-    /// None means no input but keys.
+    /// The joystick that moves the player. If null, only the keys do.
     engine::Ref<AbstractJoystick> moveJoystick;
-    /// Metres a second, of which 0.99 are walked.
+    /// Speed in metres per second. The player really walks at 0.99 times this speed; see `SpeedFactor` in
+    /// Footing.cpp.
     float moveSpeed = 5;
-    /// A push below this on both axes is none.
+    /// Dead zone: a push is ignored if it is below this value on both axes.
     float moveJoystickLimit = 0.01f;
 
-    // --- Zooming: metres, and metres for a unit of the wheel
+    // --- Zooming: distances in metres. PixelScalingFactor: metres for each unit of the mouse wheel
 
     float minDistance = 0.5f, maxDistance = 10;
-    /// With the camera below this height above the rig, nobody zooms out.
+    /// The user can't zoom out while the camera is less than this many metres above the rig.
     float thirdCamMinHeight = 0.2f;
     float PixelScalingFactor = 5;
 
-    // --- Turning: how much of the way a second would take, for large and small turns
+    // --- Turning: smoothing factors per second for large and for small turns. Higher values turn faster
 
     float rotLerpSpeedMax = 15, rotLerpSpeedMin = 10;
 
     // --- Walls and ground, in metres
 
     bool needFixGroundPos = true, needCheckWall = true;
-    /// Masks of layers.
+    /// Layer masks of the ground and of walls.
     uint32_t groundLayer = 0, wallLayer = 0;
-    /// The ground is looked for from so far above, over so much.
+    /// The ray that looks for the ground begins `fixPlayerPosYOffset` metres above the feet and is
+    /// `fixPlayerPosYMaxDist` metres long.
     float fixPlayerPosYOffset = 2, fixPlayerPosYMaxDist = 20;
     float maxCanFallDist = 100;
-    /// Walls are looked for by a ball at this height above the feet.
+    /// Height above the feet and radius of the sphere that checks for walls.
     float checkWallYOffset = 0.5f, checkWallRadius = 0.2f;
     float alongWallSpeedScale = 1;
 
@@ -59,42 +63,46 @@ public:
     bool useGravity = true, jumpMode = true;
     float gravityAccel = 30, jumpSpeed = 12;
 
-    /// What the user may do; open to callers. Zooming is for whoever adds it.
+    /// What the user is allowed to do. Callers can change it, for example add ZOOM.
     std::set<Operation> opSet{Operation::MOVE, Operation::LOOK};
 
-    // --- What others ask and set
+    // --- Settings and state
 
-    /// Where it turns to.
+    /// Returns the direction to which the player is turning.
     engine::Vector3 TargetRotForward() const { return targetRotForward; }
     void SetTargetRotForward(engine::Vector3 value) { targetRotForward = value; }
-    /// For callers; walking goes by CanAlongWall().
+    /// Returns a flag that callers can use freely. It doesn't affect walking: CanAlongWall() determines
+    /// whether the player can slide along walls.
     bool IsAlongTheWall() const { return m_isAlongTheWall; }
     void SetIsAlongTheWall(bool value) { m_isAlongTheWall = value; }
     bool UiPlayerMoveEnabled() const { return _uiPlayerMoveEnabled; }
-    /// Of all walking.
+    /// Returns whether walking is allowed at all.
     static bool playerIsCanMove() { return isCanMoving; }
     static void SetPlayerIsCanMove(bool value) { isCanMoving = value; }
     engine::Maybe<NetworkAvatar> NetAvatar();
     void SetNetAvatar(NetworkAvatar* value) { _netAvatar = value; }
-    /// What is moved: the rig's tracking origin, unless another one was set.
+    /// Returns the transform that moves when the player walks: the rig's tracking origin, unless
+    /// SetPlayerTrans() has set another one.
     engine::Maybe<engine::Transform> playerTrans();
     void SetPlayerTrans(engine::Transform* value) { _playerTrans = value; }
     bool CanRefreshRot() const { return m_canRefreshRot; }
     void SetCanRefreshRot(bool value) { m_canRefreshRot = value; }
     bool CanAlongWall() const { return m_canAlongWall; }
     void SetCanAlongWall(bool value) { m_canAlongWall = value; }
-    /// Of the last step, over ground.
+    /// Returns the speed in the last frame in which the player walked: `moveSpeed`, or less if the player
+    /// slid along a wall.
     float CurSpeed() const { return m_curSpeed; }
     void SetCurSpeed(float value) { m_curSpeed = value; }
     bool OnGround() const { return onGround; }
     bool IsNaving() const { return isNaving; }
 
     void SetMoveAll();
-    /// Steps that would leave the elevator are refused.
+    /// Lets the player walk only on the floors of elevators (layer "ElevatorGround"), until SetMoveAll() is
+    /// called.
     void SetMoveElevatorOnly();
     bool IsContainOperationSet(Operation op) const { return opSet.contains(op); }
     void SetPlayerMoveAndRotateState(bool moveState, bool lookState);
-    /// Tells the others that it stands, when it walked in the last frame.
+    /// Posts UserJoyStickStop if the player walked in the last frame.
     void CheckPlayerSwitchStop();
 
     // --- Placing the rig; the camera stays where it is
@@ -108,12 +116,14 @@ public:
     void Jump();
     void Fall();
     void RefreshRot();
-    /// Onto the ground below it.
+    /// Puts the player onto the ground below them, if there is any.
     void FixPlayerPosition();
-    /// The ground at that place; none when there is none.
+    /// Returns the point on the ground straight below `position`, or straight above it by at most
+    /// `fixPlayerPosYOffset` metres. Returns std::nullopt if there is no ground.
     std::optional<engine::Vector3> FixPlayerPosition(engine::Vector3 position) const;
     bool CheckCanFall(engine::Vector3 position) const;
-    /// Whether a wall bars the way. Where it doesn't, `newPos` may be moved to lie along the wall.
+    /// Returns whether a wall blocks the way from `oldPos` to `newPos`. If the player can slide along the
+    /// wall, returns false and changes `newPos` to a position beside the wall.
     bool CheckHitWall(engine::Vector3 oldPos, engine::Vector3& newPos);
     bool _CheckHitWall(engine::Vector3 oldPos, engine::Vector3 newPos);
 
@@ -131,22 +141,22 @@ public:
 private:
     engine::Maybe<PlayerThirdCamera> Camera();
     engine::Transform* CameraTransform();
-    /// Where the user looks from: the third-person camera, or in a headset profile without a headset its
-    /// head.
-    engine::Transform* View();
-    void NoteForeignTurn();
+    /// Returns the transform from which the user sees the world: the third-person camera, or the rig's head
+    /// if the client uses the headset profile without a headset. Null if there is neither.
+    engine::Transform* ViewTransform();
+    void AdoptExternalRotation();
     engine::Vector2 ReadInput() const;
     static bool JumpKeyWentDown();
-    /// Somebody is there to walk, and may.
-    bool MayMove();
-    bool TakeInput();
+    /// Returns whether the player has an avatar and is allowed to walk.
+    bool CanMove();
+    bool ApplyInput();
     void Zoom();
     void Move();
-    float HeightAbove(float ground, float height);
+    float HeightAfterStep(float ground, float height);
     void Fall(float seconds);
-    /// Something over the head ends a rise of so many metres.
+    /// Returns whether there is a ceiling that the player's head would hit when rising by `rise` metres.
     bool IsBelowCeiling(engine::Vector3 place, float rise) const;
-    bool BringBack(engine::Transform& feet);
+    bool ReturnToGround(engine::Transform& feet);
 
     void OnUIDisablePlayerMove();
     void OnStopNavi();
@@ -154,16 +164,17 @@ private:
     inline static bool isCanMoving = true;
 
     engine::Vector3 targetRotForward;
-    /// The rig's, as this left it.
+    /// The rig's forward direction after this class last turned the rig. If the rig now faces another way,
+    /// other code has turned it.
     engine::Vector3 m_forward;
     float curRotLerpSpeed = 15;
-    /// Downwards.
+    /// Falling speed in metres per second; negative while the player rises.
     float gravityCurSpeed = 0;
-    /// Of the ground under the last step.
+    /// Height of the ground where the player last walked, in world space.
     float fixedPosY = 0;
     float m_curSpeed = 0;
-    /// Where it last stood in this space.
-    std::optional<engine::Vector3> m_footing;
+    /// Where the player last stood on the ground in this space; std::nullopt if they haven't yet.
+    std::optional<engine::Vector3> m_lastStand;
     bool onGround = false;
     bool preFrameMoveState = false;
     bool AWSDEnabled = true, _uiPlayerMoveEnabled = true;

@@ -22,7 +22,7 @@ void PlayerSetting::OnStarted() {
     }
     const auto events = engine::ui::EventSystem::Current();
     if (!events) return;
-    // Lasers are for headsets.
+    // Use only the standard input module, since lasers are for headsets.
     const auto fingers = events->Owner().GetOrAddComponent<engine::ui::StandardInputModule>();
     for (auto* module : events->Owner().GetComponents<engine::ui::InputModule>())
         module->SetEnabled(module == fingers);

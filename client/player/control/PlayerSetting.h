@@ -4,16 +4,20 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// For start-up and loading code: has the rig work with fingers, or in a headset with what there is: hands, or
-/// a gaze that presses by staying. Also places it.
+/// Sets the input mode, and the position of the rig, the object that represents the user. Used by the code
+/// that starts the client and loads spaces.
 ///
-/// Made on first use; survives scene loads.
+/// Phones and desktops use touch input. Headsets use the hand controllers. While no controller is connected,
+/// the user presses an object by looking at it for a while.
+///
+/// Created when first used; survives scene loads.
 class PlayerSetting : public VR::Singleton2<PlayerSetting> {
 public:
-    /// The device decides, with or without hands: a loading screen asks for both.
+    /// Chooses the input mode for this device. `needHand` is ignored: loading screens pass true, but also
+    /// work without hands.
     static void inputMode(bool needHand);
     void SetPosition(engine::Vector3 value);
-    /// Degrees.
+    /// Sets the rig's rotation as Euler angles in degrees.
     void SetRotation(engine::Vector3 value);
     static void SetPlayerFeetAndLookDir(engine::Vector3 feet, engine::Vector3 look);
 

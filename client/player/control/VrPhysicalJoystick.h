@@ -6,12 +6,12 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// The touchpad of the left hand's controller.
+/// Uses the touchpad of the left controller as a joystick.
 class VrPhysicalJoystick : public AbstractJoystick {
 public:
     float Horizontal() const override { return AxisMov.x; }
     float Vertical() const override { return AxisMov.y; }
-    /// Reads a pair of axes.
+    /// Sets the joystick's axes to the position of the finger on a touchpad, or to the push of a thumbstick.
     void PlayerMove4DirectionStickLogic(VR::AxisEnums axis);
 
     void OnStarted() override;

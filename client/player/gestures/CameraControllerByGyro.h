@@ -2,10 +2,10 @@
 
 #include "engine/scene/SceneObject.h"
 
-/// Looks around as the device is turned, on phones with a gyroscope.
+/// Turns the camera as the user turns the device. Needs a phone with a gyroscope.
 class CameraControllerByGyro : public engine::Component {
 public:
-    /// From the device's axes to those of the scene.
+    /// Converts the attitude that the gyroscope reports to the scene's coordinate system.
     static engine::Quaternion ConvertRotation(const engine::Quaternion& attitude);
 
     void OnStarted() override;
@@ -14,6 +14,6 @@ public:
     BOOST_DESCRIBE_CLASS(CameraControllerByGyro, (engine::Component), (), (), ())
 
 private:
-    /// Part of the way to the device's attitude in each sixtieth of a second.
+    /// The camera follows the device smoothly: in 1/60 second, it turns by this share of the remaining angle.
     static constexpr float slerpFactor = 0.5f;
 };

@@ -36,7 +36,7 @@ void TouchPadEvent::OnSkimFunc(GazeType type, SkimDirection direction) {
     OnSkim.Raise(*this, type, direction);
 }
 
-// ---- One finger
+// ---- TouchPadListener
 
 void TouchPadListener::Update() {
     if (HandListenFlag != HandFlag) UpdateTouchListen();
@@ -73,7 +73,7 @@ bool TouchPadListener::UpdateTouchListen() {
     return true;
 }
 
-void TouchPadListener::Tell(State state, Vector2 path) {
+void TouchPadListener::ReportTouch(State state, Vector2 path) {
     if (EventReceiver) EventReceiver->OnTouchFunc(HandFlag, state, path);
 }
 
@@ -86,17 +86,17 @@ void TouchPadListener::HandTouchStart(Vector2 TouchPos) {
     }
     if ((TouchPos - startTouchPos).Length() < TouchMoveThreshold) return;
     bTouchMove = true;
-    Tell(State::START, TouchPos - startTouchPos);
+    ReportTouch(State::START, TouchPos - startTouchPos);
 }
 
 void TouchPadListener::HandTouchUpdate(Vector2 TouchPos) {
-    if (!(TouchPos == lastTouchPos)) Tell(State::UPDATE, TouchPos - startTouchPos);
+    if (!(TouchPos == lastTouchPos)) ReportTouch(State::UPDATE, TouchPos - startTouchPos);
 }
 
 void TouchPadListener::HandTouchEnd() {
     if (!std::exchange(bIsTouched, false)) return;
     m_duration = 0;
-    if (std::exchange(bTouchMove, false)) Tell(State::END, {});
+    if (std::exchange(bTouchMove, false)) ReportTouch(State::END, {});
 }
 
 void TouchPadListener::CheckSkimTimeOut() {
@@ -107,7 +107,7 @@ void TouchPadListener::CheckSkim(Vector2 TouchPos) {
     if (m_duration > TouchSkimTimeLimit) return;
     const Vector2 way = TouchPos - startTouchPos;
     if (way.Length() < TouchSkimDistanceThreshold) return;
-    Tell(State::SKIM, way);
+    ReportTouch(State::SKIM, way);
     const float across = std::abs(way.x), along = std::abs(way.y);
     if (across == along || !EventReceiver) return;
     const Skim direction =

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "client/player/rig/InputVocabulary.h"
+#include "client/player/rig/InputEnums.h"
 #include "client/player/rig/Teleport.h"
 #include "engine/base/Event.h"
 
@@ -8,10 +8,10 @@ namespace Telvo::APPFramework::InputSDK {
 
 class TouchPadListener;
 
-/// Tells what fingers do on the controllers' touchpads: drags, and quick strokes, which are called skims.
+/// Reports what fingers do on the controllers' touchpads: drags, and quick strokes, which are called skims.
 ///
 ///     pads->OnSkim += {this, [this](TouchPadEvent&, GazeType, TouchPadEvent::SkimDirection direction) {
-///                          if (direction == TouchPadEvent::SkimDirection::LEFT) NextPage();
+///                          if (direction == TouchPadEvent::SkimDirection::RIGHT) NextPage();
 ///                      }};
 class TouchPadEvent : public engine::Component {
 public:
@@ -19,18 +19,20 @@ public:
 
     enum class InteractiveState : int32_t { START, UPDATE, END, SKIM };
     BOOST_DESCRIBE_NESTED_ENUM(InteractiveState, START, UPDATE, END, SKIM)
-    /// As pages go, against the finger: a stroke to the right says LEFT. A touch that lasts says TIMEOUT in
-    /// every frame.
+    /// Direction in which a skim, a quick stroke on the touchpad, turns pages. It is opposite to the finger's
+    /// movement: a stroke to the left means RIGHT. TIMEOUT is reported in every frame of a touch that lasts
+    /// too long for a skim.
     enum class SkimDirection : int32_t { NONE, LEFT, RIGHT, UP, DOWN, TIMEOUT };
     BOOST_DESCRIBE_NESTED_ENUM(SkimDirection, NONE, LEFT, RIGHT, UP, DOWN, TIMEOUT)
 
-    /// With the way since the finger came down.
+    /// Raised when a finger moves on a touchpad, and when it leaves the touchpad. The Vector2 is the finger's
+    /// movement since it went down, or zero for END.
     engine::Event<TouchPadEvent&, GazeType, InteractiveState, engine::Vector2> OnTouch;
     engine::Event<TouchPadEvent&, GazeType, SkimDirection> OnSkim;
 
     TouchPadEvent();
     ~TouchPadEvent() override;
-    /// None before the first frame.
+    /// The next two functions return null before the first frame.
     TouchPadListener* Left() const { return left.get(); }
     TouchPadListener* Right() const { return right.get(); }
 
@@ -52,18 +54,19 @@ public:
     using GazeType = Teleport::GazeType;
     using Vector2 = engine::Vector2;
 
-    /// In parts of the touchpad's half: how far a finger moves until it drags, and the length of a skim.
+    /// Distances that the finger must move for a drag and for a skim, which is a quick stroke. 1 is half the
+    /// size of the touchpad.
     float TouchMoveThreshold = 0.05f, TouchSkimDistanceThreshold = 0.4f;
-    /// Seconds in which a skim has to be over.
+    /// Longest duration of a skim (a quick stroke), in seconds.
     float TouchSkimTimeLimit = 0.5f;
-    /// The hand to listen to; may be changed.
+    /// The hand whose touchpad is read. Can be changed at any time.
     GazeType HandListenFlag = GazeType::None;
     TouchPadEvent* EventReceiver = nullptr;
 
     void Update();
     bool IsTouched() const { return bIsTouched; }
     bool TouchMove() const { return bTouchMove; }
-    /// Seconds since the finger came down.
+    /// Returns the seconds since the finger went down, or 0 if no finger is on the touchpad.
     float TouchDuration() const { return m_duration; }
 
 private:
@@ -73,7 +76,7 @@ private:
     void HandTouchEnd();
     void CheckSkimTimeOut();
     void CheckSkim(Vector2 TouchPos);
-    void Tell(TouchPadEvent::InteractiveState state, Vector2 path);
+    void ReportTouch(TouchPadEvent::InteractiveState state, Vector2 path);
 
     bool bIsTouched = false, bTouchMove = false;
     Vector2 startTouchPos, lastTouchPos;

@@ -16,7 +16,7 @@ void ControllerLaserPointer::OnCreated() {
     LaserPointer::OnCreated();
 }
 
-// ---- What it holds
+// ---- The dragged object
 
 engine::Maybe<LaserDraggable> ControllerLaserPointer::CurHitLaserDraggable() {
     if (!curHitObject) return nullptr;
@@ -60,7 +60,7 @@ void ControllerLaserPointer::DrawObj(LaserDraggable* dragObj, const engine::RayH
     curHit.distance = hit.distance;
 }
 
-// ---- The stick
+// ---- The beam
 
 void ControllerLaserPointer::UpdatePointer(bool hit) {
     if (hit && curHit.distance < distMax) predist = curHit.distance + eventCamera->nearPlane;

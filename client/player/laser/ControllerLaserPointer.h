@@ -7,25 +7,28 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// The laser of a hand: a stick up to what it points at, which bends towards a thing that it drags.
+/// The laser pointer of a hand. Its beam ends at the object to which it points, and bends towards an object
+/// that it drags. A ControllerStick draws the beam.
 class ControllerLaserPointer : public VR::LaserPointer, public IStickDrawer {
 public:
-    /// Points of the stick between its ends.
+    /// Number of points along the beam, not counting its two ends.
     int32_t m_stickPointCount = 25;
-    /// How much the stick bends: 0 is straight.
+    /// How much the beam bends during a drag; 0 is straight.
     float m_curveCoefficient = 1;
-    /// Degrees: a steeper pull bends no further.
+    /// If the dragged object is more than this many degrees away from the ray's direction, the beam doesn't
+    /// bend any further.
     float m_maxAngle = 70;
 
-    /// What lies at the stick's end; none when that can't be dragged.
+    /// Returns the draggable object at the end of the beam, or null if there is none.
     engine::Maybe<LaserDraggable> CurHitLaserDraggable();
     void OnLaserHoldStart(LaserDraggable& dragObj);
     void OnLaserHoldEnd(LaserDraggable& dragObj);
-    /// Holds a thing that the ray needn't meet; none lets go.
+    /// Makes the beam end at an object, even if the laser doesn't point there, and locks the laser to it. To
+    /// undo both, pass null and then call UnLock().
     void DrawObj(LaserDraggable* dragObj);
     void DrawObj(LaserDraggable* dragObj, const engine::RayHit& hit);
 
-    /// The mark is placed with the stick, not here.
+    /// Stores only the distance of the hit. OnFrame() places the mark at the end of the beam.
     void UpdatePointer(bool hit) override;
     const std::vector<engine::Vector3>& GetKeyPoints() override;
     bool IsValid() override { return enableRay; }
@@ -41,7 +44,7 @@ private:
 
     engine::Ref<LaserDraggable> m_dragObj, _curHitLaserDraggable;
     engine::Ref<engine::SceneObject> _curHitObject;
-    /// The stick's end on the dragged thing, in that thing's space.
+    /// Where the beam ends on the dragged object, in the object's local space.
     engine::Vector3 m_rayPeakLocalPos;
     VR::Bezier m_bezier;
     std::vector<engine::Vector3> m_keyPointsCache;

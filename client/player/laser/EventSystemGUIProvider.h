@@ -6,19 +6,19 @@
 
 namespace Telvo::VR {
 
-/// The canvases that lasers can touch, in the order in which they came.
+/// A list of the canvases that lasers can hit, in the order in which they were added.
 class EventSystemGUIProvider {
 public:
     static void Add(engine::SceneObject& canvas) { EventGUIs.push_back(&canvas); }
     static void Remove(engine::SceneObject& canvas);
-    /// Good until one comes or goes.
+    /// Returns the list. Don't add or remove canvases while you iterate over it.
     static const std::vector<engine::SceneObject*>& GetEventGUIs() { return EventGUIs; }
 
 private:
     static inline std::vector<engine::SceneObject*> EventGUIs;
 };
 
-/// Lets lasers touch the canvas on its object.
+/// Add this to a canvas to let lasers hit it.
 class AddEventSystemGUI : public engine::Component {
 public:
     void OnEnabled() override;

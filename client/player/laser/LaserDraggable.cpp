@@ -11,7 +11,7 @@ using engine::Dot;
 using engine::Quaternion;
 using engine::Vector3;
 
-// ---- Its life
+// ---- Preparing the object
 
 void LaserDraggable::OnCreated() {
     if (!m_targetTransform) m_targetTransform = &Transform();
@@ -45,7 +45,7 @@ void LaserDraggable::SetDragged(bool dragged) {
     }
 }
 
-// ---- The laser
+// ---- Events of the laser
 
 void LaserDraggable::OnBeginDrag(GazeType type) {
     Teleport::OnBeginDrag(type);
@@ -53,7 +53,7 @@ void LaserDraggable::OnBeginDrag(GazeType type) {
     curDraggingLaser = VR::LaserPointerProvider::GetLaserPointer(type);
     if (!curDraggingLaser) return;
     const engine::Transform &laser = curDraggingLaser->Transform(), &own = Transform();
-    m_hitPos = curDraggingLaser->pointerData.current.worldPosition;
+    m_hitPos = curDraggingLaser->pointerData.currentHit.worldPosition;
     transLocalPosition = laser.PointToLocal(own.Position());
     transLocalRotation = laser.Rotation().Inverse() * own.Rotation();
     intersectionLocalPosition = laser.PointToLocal(m_hitPos);
@@ -64,7 +64,7 @@ void LaserDraggable::OnBeginDrag(GazeType type) {
     m_lastHandForward = own.Position() - laser.Position();
     const auto stick = dynamic_cast<ControllerLaserPointer*>(curDraggingLaser.Get());
     if (stick && stick->EnableRay()) stick->OnLaserHoldStart(*this);
-    OnDragStart.Raise(*this, type, WantedPlace());
+    OnDragStart.Raise(*this, type, TargetPosition());
 }
 
 void LaserDraggable::OnDrag(GazeType type) {
@@ -72,7 +72,7 @@ void LaserDraggable::OnDrag(GazeType type) {
     if (!curDraggingLaser || curDraggingLaser->gazeType != type) return;
     PushAlongRay();
     m_hitPos = curDraggingLaser->Transform().PointToWorld(intersectionLocalPosition);
-    OnDragUpdate.Raise(*this, type, WantedPlace(),
+    OnDragUpdate.Raise(*this, type, TargetPosition(),
                        curDraggingLaser->Transform().Rotation() * transLocalRotation);
 }
 
@@ -84,15 +84,16 @@ void LaserDraggable::OnEndDrag(GazeType type) {
     SetDragged(false);
     const auto stick = dynamic_cast<ControllerLaserPointer*>(curDraggingLaser.Get());
     if (stick) stick->OnLaserHoldEnd(*this);
-    OnDragEnd.Raise(*this, type, WantedPlace());
+    OnDragEnd.Raise(*this, type, TargetPosition());
     curDraggingLaser = nullptr;
 }
 
-Vector3 LaserDraggable::WantedPlace() const {
+Vector3 LaserDraggable::TargetPosition() const {
     return curDraggingLaser->Transform().PointToWorld(transLocalPosition);
 }
 
-/// The hand's own way along the ray is in the laser's space already; the rest is added here.
+/// Makes the object move along the ray `ZDragScale` times as far as the hand. The object's position is stored
+/// relative to the laser, so it already follows the hand. This function adds the rest of the way.
 void LaserDraggable::PushAlongRay() {
     const engine::Transform& laser = curDraggingLaser->Transform();
     const Vector3 direction = (lastLaserDirection + laser.Forward()) / 2;
@@ -111,7 +112,7 @@ void LaserDraggable::PushAlongRay() {
     lastLaserDirection = laser.Forward();
 }
 
-// ---- Following
+// ---- Following the laser
 
 void LaserDraggable::OnFrame() {
     if (!m_beDragged || !curDraggingLaser) return;
@@ -148,7 +149,7 @@ void LaserDraggable::TurnWithHand() {
 std::optional<Vector3> LaserDraggable::SlideAlong(Vector3 move) const {
     const auto body = GetComponent<engine::Rigidbody>();
     if (!body) return move;
-    /// Metres: touching counts.
+    /// Additional length of a sweep in metres, so that it also hits obstacles that the object touches.
     constexpr float Skin = 0.001f;
     constexpr int MostSweeps = 10;
     for (int i = 0; i < MostSweeps; ++i) {

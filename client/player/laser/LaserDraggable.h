@@ -7,26 +7,30 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// Follows the laser that drags it: the grabbed point stays at the ray's end. Moving the hand along the ray
-/// pushes it away or pulls it near. With physics it slides along what is in its way.
+/// An object that lasers can drag. The point at which the laser grabbed the object stays on the laser's ray.
+/// If the user moves the hand along the ray, the object moves away or comes closer. With `m_usePhysics`, the
+/// object can't pass through obstacles, but slides along them.
 class LaserDraggable : public Teleport {
 public:
     using DragEvent = engine::Event<LaserDraggable&, GazeType, engine::Vector3>;
     using DragEventEx = engine::Event<LaserDraggable&, GazeType, engine::Vector3, engine::Quaternion>;
 
-    /// What moves; the own object when it isn't set.
+    /// The transform that lasers move. If null at the start, this object's own transform is used.
     engine::Ref<engine::Transform> m_targetTransform;
-    /// Metres a second.
+    /// Highest speed at which the object follows the laser, in metres per second.
     float m_followSpeed = 20;
-    /// Whether it turns with the hand; without the second only about the vertical.
+    /// With `m_updateRotate`, the object turns with the hand, but only about the vertical axis. With
+    /// `m_updateRotateXZ` as well, it turns about all axes.
     bool m_updateRotate = false, m_updateRotateXZ = false;
     bool m_usePhysics = false;
     uint32_t m_collideLayerMask = engine::layers::All;
     bool m_destroyRigidbodyWhenDisable = true;
-    /// How much further than the hand it goes along the ray, and the nearest that it comes.
+    /// `ZDragScale`: if the hand moves along the ray, the object moves this many times as far.
+    /// `NearestDragDistance`: smallest distance between the laser and the grabbed point, in metres.
     float ZDragScale = 5, NearestDragDistance = 0.05f;
 
-    /// With the place that the object would have without limits of speed and without obstacles.
+    /// These events pass the position to which the laser pulls the object. The object itself may be
+    /// elsewhere, since its speed is limited and obstacles can stop it.
     DragEvent OnDragStart, OnDragEnd;
     DragEventEx OnDragUpdate;
 
@@ -49,20 +53,23 @@ public:
 private:
     void PushAlongRay();
     void TurnWithHand();
-    /// What is left of a move when things stand in its way; none when there is no way.
+    /// Returns `move`, diverted so that the object slides along obstacles. Returns std::nullopt if they block
+    /// the move completely.
     std::optional<engine::Vector3> SlideAlong(engine::Vector3 move) const;
-    engine::Vector3 WantedPlace() const;
+    engine::Vector3 TargetPosition() const;
 
     bool m_beDragged = false;
     engine::Ref<VR::LaserPointer> curDraggingLaser;
-    /// In the laser's space: the object, and the grabbed point.
+    /// All in the laser's local space. `transLocalPosition`, `transLocalRotation`: pose of the dragged
+    /// object. `intersectionLocalPosition`: the point at which the laser grabbed the object.
     engine::Vector3 transLocalPosition, intersectionLocalPosition;
     engine::Quaternion transLocalRotation;
     engine::Vector3 lastLaserDirection, lastLaserPos;
-    /// The grabbed point on the object, and where in the world it should be.
+    /// `m_followerHitLocalPos`: the grabbed point in the object's local space. `m_hitPos`: the position in
+    /// the world to which the laser pulls this point.
     engine::Vector3 m_followerHitLocalPos, m_hitPos;
     engine::Vector3 m_lastHandForward;
-    /// Sweeps need hulls.
+    /// Mesh colliders that are convex only during the drag, since physics sweeps need convex shapes.
     std::vector<engine::Ref<engine::MeshCollider>> m_convexChangedMeshCols;
 };
 

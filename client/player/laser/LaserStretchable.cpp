@@ -47,8 +47,8 @@ engine::Task<> LaserStretchable::HandStretch() {
     LaserHoldInfo held[2];
     for (size_t i = 0; i < 2; ++i) {
         held[i].curLaserPointer = HoldingLasers[i];
-        held[i].intersectionLocalPosition =
-            HoldingLasers[i]->Transform().PointToLocal(HoldingLasers[i]->pointerData.current.worldPosition);
+        held[i].intersectionLocalPosition = HoldingLasers[i]->Transform().PointToLocal(
+            HoldingLasers[i]->pointerData.currentHit.worldPosition);
     }
     const auto apart = [&] {
         const auto place = [](const LaserHoldInfo& info) {

@@ -4,18 +4,19 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// A laser and the point that it holds, in the laser's space.
+/// A laser that holds an object, and the point at which it holds the object, in the laser's local space.
 struct LaserHoldInfo {
     engine::Ref<VR::LaserPointer> curLaserPointer;
     engine::Vector3 intersectionLocalPosition;
 };
 
-/// Grows and shrinks between two lasers that hold it.
+/// An object that grows and shrinks when the user holds it with two lasers and moves them apart or together.
 class LaserStretchable : public Teleport {
 public:
-    /// Metres: points that are closer count as this far apart.
+    /// While the points at which the two lasers hold the object are less than this many metres apart, the
+    /// object keeps its size.
     float minStretchDistance = 0.1f;
-    /// In the order in which they pressed; the first two stretch.
+    /// The lasers that hold the object, in the order in which they pressed it. The first two resize it.
     std::vector<engine::Ref<VR::LaserPointer>> HoldingLasers;
 
     bool CanStrech() const { return HoldingLasers.size() > 1; }

@@ -7,7 +7,8 @@
 
 namespace Telvo::VR {
 
-/// Names the objects that a laser may meet through this one.
+/// Lists the objects that a laser may hit through this one. The client's own lasers ignore this list; other
+/// code can use it.
 class LaserThroughObject : public engine::Component {
 public:
     std::vector<engine::Ref<engine::SceneObject>> m_canBeHittedObjects;
@@ -19,7 +20,7 @@ public:
     BOOST_DESCRIBE_CLASS(LaserThroughObject, (engine::Component), (m_canBeHittedObjects), (), ())
 };
 
-/// Finds an object's LaserThroughObject, looking only once.
+/// Finds the LaserThroughObject component of an object, and caches the result.
 class LaserThroughObjectDictionary {
 public:
     static engine::Maybe<LaserThroughObject> GetLaserThroughObject(engine::SceneObject* host);
@@ -27,7 +28,8 @@ public:
 
 private:
     struct Entry {
-        /// Another object may have got the place of one that is gone.
+        /// The object for which this entry was made. If null, it was destroyed, and another object may have
+        /// its address now.
         engine::Ref<engine::SceneObject> host;
         engine::Ref<LaserThroughObject> component;
     };

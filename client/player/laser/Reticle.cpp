@@ -10,14 +10,15 @@ namespace Telvo::VR {
 
 namespace {
 
-/// Seconds until a gaze presses.
+/// Seconds for which the outer ring grows while the user looks at an object. Looking at it long enough
+/// presses it: VRBaseInputModule::ReticleCountDownTime determines how long that takes.
 constexpr float CountDown = 2;
 
 void SetShape(engine::Vector4 shape) { engine::ShaderGlobals().SetVector("_Reticle", shape); }
 
 }  // namespace
 
-// ---- With a button
+// ---- Reticle
 
 void Reticle::OnStarted() { engine::ShaderGlobals().SetColour("_ReticleColor", mReticleColor); }
 
@@ -27,7 +28,7 @@ void Reticle::SetReticle(bool interactive) {
     if (interactive) SetShape({mReticleOutRingRadius, mReticleInnerRingRadius, mEdgeMax, mEdgeRange});
 }
 
-// ---- By staying
+// ---- ReticleCountDown
 
 void ReticleCountDown::Ring::Approach(float smoothTime, float dt) {
     current = Smoothing::SpringSmooth(current, target, speed, smoothTime, dt);
@@ -51,7 +52,7 @@ void ReticleCountDown::SetReticle(bool interactive) {
 
 void ReticleCountDown::ResetReticle() {
     mNeedOuterRing = false;
-    for (Ring* ring : {&m_inner, &m_outer, &m_background}) ring->Rest();
+    for (Ring* ring : {&m_inner, &m_outer, &m_background}) ring->Reset();
     Draw();
 }
 
@@ -83,7 +84,8 @@ void ReticleCountDown::StartTimer() {
 }
 
 engine::Task<> ReticleCountDown::AutoClickTimer(float seconds) {
-    // The ring closes a little before the time is over.
+    // The outer ring grows like a spring whose smooth time is `Ahead` seconds shorter than the countdown. It
+    // appears when the inner ring is within `NearlyOpen` of its full size.
     constexpr float Ahead = 0.2f, NearlyOpen = 0.04f;
     m_outer.target = m_outer.max;
     for (float passed = 0; passed <= 1;) {

@@ -4,8 +4,11 @@
 
 namespace Telvo::VR {
 
-/// The mark of a gaze that a button presses: a ring, with a dot in it over what would react. A shader draws
-/// it from two global values.
+/// Marks where the user looks, for users who press things with a button. ReticleCountDown is for users who
+/// press things by looking at them for a while.
+///
+/// Shows a ring, and a dot inside it while the user looks at something that can be pressed. A shader draws
+/// both; this class sets the shader's global properties.
 class Reticle : public PointerEvent {
 public:
     engine::Colour mReticleColor{0, 1, 0, 1};
@@ -32,7 +35,8 @@ private:
     void ResetReticle();
 };
 
-/// The mark of a gaze that presses by itself: over what would react a second ring closes while the time runs.
+/// Marks where the user looks, for users who press things by looking at them for a while. While the user
+/// looks at something that can be pressed, an outer ring grows until the press.
 class ReticleCountDown : public PointerEvent {
 public:
     void OnPointerEnter(SceneObject* curHit, engine::Vector3 intersectionPosition,
@@ -48,11 +52,11 @@ public:
     BOOST_DESCRIBE_CLASS(ReticleCountDown, (PointerEvent), (), (), ())
 
 private:
-    /// A ring that grows and shrinks like a spring.
+    /// A ring whose size moves towards a target like a spring.
     struct Ring {
         float min, max, current = min, target = min, speed = 0;
 
-        void Rest() { current = target = min; }
+        void Reset() { current = target = min; }
         void Approach(float smoothTime, float dt);
     };
 

@@ -13,11 +13,11 @@ namespace Telvo::VR {
 using engine::Ref;
 using engine::SceneObject;
 using engine::Vector3;
+using engine::ui::Bubble;
 using engine::ui::FindHandler;
 using engine::ui::PointerData;
 using engine::ui::RaycastResult;
 using engine::ui::Send;
-using engine::ui::SendUp;
 
 namespace {
 
@@ -29,7 +29,7 @@ engine::Maybe<VRBaseInputModule> VRBaseInputModule::Instance() {
     return engine::Scenes::Get().FindFirst<VRBaseInputModule>();
 }
 
-// ---- Its life
+// ---- Activation and triggers
 
 void VRBaseInputModule::OnEnabled() {
     LaserPointerProvider::onAddLaserPointer += {this, &VRBaseInputModule::OnAddLaserPointer};
@@ -67,10 +67,10 @@ bool VRBaseInputModule::IsPointerOver(int /*pointer*/) const {
                        [](const LaserPointer* pointer) { return pointer->IsHit(); });
 }
 
-// ---- A frame
+// ---- Each frame
 
 void VRBaseInputModule::Process() {
-    // Receivers may add and remove pointers.
+    // Copy the list, since event handlers may add and remove pointers.
     const auto& pointers = LaserPointerProvider::GetLaserPointers();
     m_pointers.assign(pointers.begin(), pointers.end());
     for (const Ref<LaserPointer>& pointer : m_pointers) {
@@ -101,7 +101,7 @@ void VRBaseInputModule::Process(LaserPointer& pointer) {
 
     pointer.curHitObject = nullptr;
     pointer.raycast_results.clear();
-    data.current = {};
+    data.currentHit = {};
     if (pointer.raycastEnable && !CastGraphics(pointer)) CastPhysics(pointer);
 
     if (pointer.IsLocked()) {
@@ -115,41 +115,43 @@ void VRBaseInputModule::Process(LaserPointer& pointer) {
             pointer.curHitObject = found->object;
         }
         if (pointer.preHitObject)
-            Stay(pointer, pointer.preHitObject.Get(), hit ? found->worldPosition : Vector3());
+            SendStay(pointer, pointer.preHitObject.Get(), hit ? found->worldPosition : Vector3());
         return pointer.UpdatePointer(hit);
     }
 
-    if (data.current.object) {
-        pointer.curHit = data.current;
-        pointer.curHitObject = data.current.object;
+    if (data.currentHit.object) {
+        pointer.curHit = data.currentHit;
+        pointer.curHitObject = data.currentHit.object;
     }
-    EnterAndExit(pointer);
-    if (data.current.object && data.current.object == pointer.preHitObject.Get()) {
-        Stay(pointer, data.current.object.Get(), data.current.worldPosition);
+    UpdateHover(pointer);
+    if (data.currentHit.object && data.currentHit.object == pointer.preHitObject.Get()) {
+        SendStay(pointer, data.currentHit.object.Get(), data.currentHit.worldPosition);
         if (dwells && !pointer.reticleClicked && UnscaledTime() - pointer.hoverTime > ReticleCountDownTime) {
-            TriggerDown(pointer);
+            HandleTriggerDown(pointer);
             pointer.reticleClicked = true;
         }
     }
-    // It may have been let go at any time since the last frame, which can be long ago.
+    // The trigger may have been released at any time since the last frame. Assume the earliest time, so that
+    // a click during a long frame isn't taken for a long press.
     if ((down || !held) && !pointer.press.released)
         pointer.press.released = UnscaledTime() - engine::Application::Get().clock.UnscaledFrameTime();
     if (down) {
-        // Whoever types fast pulls again before the last pull was told.
-        TriggerUp(pointer);
+        // If the user pulls the trigger again before the last release was reported, end the last press first.
+        HandleTriggerUp(pointer);
         if (data.dragging) EndDrag(pointer);
-        TriggerDown(pointer);
+        HandleTriggerDown(pointer);
     } else {
-        // Of a quick drag, most of the way may lie before the release.
-        if (held || up) Drag(pointer);
-        if (!held && UnscaledTime() - data.clickTime >= CLICK_TIME) TriggerUp(pointer);
+        // Also update the drag in the frame in which the trigger is released: if the drag is quick, that
+        // frame can contain most of it.
+        if (held || up) UpdateDrag(pointer);
+        if (!held && UnscaledTime() - data.clickTime >= CLICK_TIME) HandleTriggerUp(pointer);
     }
     pointer.preHit = pointer.curHit;
     pointer.preHitObject = pointer.curHitObject;
     pointer.UpdatePointer(pointer.IsHit());
 }
 
-// ---- What a pointer meets
+// ---- What a pointer hits
 
 bool VRBaseInputModule::CastGraphics(LaserPointer& pointer) {
     using engine::ui::CanvasMode;
@@ -168,10 +170,10 @@ bool VRBaseInputModule::CastGraphics(LaserPointer& pointer) {
         if (m_results.empty()) continue;
         if (its > priority) {
             pointer.raycast_results.clear();
-            data.current = {};
+            data.currentHit = {};
         }
         priority = its;
-        Keep(pointer);
+        AddHits(pointer);
     }
     return priority > 0;
 }
@@ -183,61 +185,63 @@ void VRBaseInputModule::CastPhysics(LaserPointer& pointer) {
     if (!orbix2018OrLater) {
         for (RaycastResult& result : m_results) result.distance += pointer.eventCamera->nearPlane;
     }
-    // A thing as far away as a canvas doesn't beat it by a rounding error.
+    // Prefer a canvas to an object at the same distance. Otherwise a rounding error could decide.
     constexpr float Lead = 0.01f;  // metres
-    Keep(pointer, Lead);
+    AddHits(pointer, Lead);
 }
 
-void VRBaseInputModule::Keep(LaserPointer& pointer, float lead) {
+void VRBaseInputModule::AddHits(LaserPointer& pointer, float lead) {
     PointerData& data = pointer.pointerData;
     pointer.raycast_results.insert(pointer.raycast_results.end(), m_results.begin(), m_results.end());
     const auto first = std::find_if(m_results.begin(), m_results.end(), [](const RaycastResult& result) {
         return static_cast<bool>(result.object);
     });
     if (first == m_results.end()) return;
-    if (data.current.object && data.current.distance <= first->distance + lead) return;
-    data.current = *first;
+    if (data.currentHit.object && data.currentHit.distance <= first->distance + lead) return;
+    data.currentHit = *first;
     data.position = first->screenPosition;
 }
 
-// ---- Over things
+// ---- Hovering
 
-void VRBaseInputModule::Enter(SceneObject& object, PointerData& pointer) {
-    TellInteractables(&object, [&](Teleport& thing) { thing.OnGazeEnter(m_source); });
-    if (SupportEventTrigger) InputModule::Enter(object, pointer);
+void VRBaseInputModule::SendEnter(SceneObject& object, PointerData& pointer) {
+    ForEachInteractable(&object, [&](Teleport& thing) { thing.OnGazeEnter(m_source); });
+    if (SupportEventTrigger) InputModule::SendEnter(object, pointer);
 }
 
-void VRBaseInputModule::Exit(SceneObject& object, PointerData& pointer) {
-    TellInteractables(&object, [&](Teleport& thing) { thing.OnGazeExit(m_source); });
-    if (SupportEventTrigger) InputModule::Exit(object, pointer);
+void VRBaseInputModule::SendExit(SceneObject& object, PointerData& pointer) {
+    ForEachInteractable(&object, [&](Teleport& thing) { thing.OnGazeExit(m_source); });
+    if (SupportEventTrigger) InputModule::SendExit(object, pointer);
 }
 
-void VRBaseInputModule::EnterAndExit(LaserPointer& pointer) {
+void VRBaseInputModule::UpdateHover(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
-    SceneObject* target = data.current.object.Get();
+    SceneObject* target = data.currentHit.object.Get();
     if (data.entered ? data.entered == target : !target && data.hovered.empty()) return;
-    Hover(data, target);
+    SetHovered(data, target);
     SetInteractive(pointer, FindInteractive(data.entered.Get()));
     if (!data.entered) return;
     pointer.hoverTime = UnscaledTime();
     pointer.reticleClicked = false;
 }
 
-void VRBaseInputModule::Stay(LaserPointer& pointer, SceneObject* object, Vector3 position) {
-    TellInteractables(object, [&](Teleport& thing) { thing.OnGazeStay(m_source, position); });
+void VRBaseInputModule::SendStay(LaserPointer& pointer, SceneObject* object, Vector3 position) {
+    ForEachInteractable(object, [&](Teleport& thing) { thing.OnGazeStay(m_source, position); });
     if (!pointer.interactivePointer) return;
-    pointer.TellMark(&PointerEvent::OnPointerStay, pointer.interactivePointer.Get(), position, true);
+    pointer.CallPointerEvent(&PointerEvent::OnPointerStay, pointer.interactivePointer.Get(), position, true);
 }
 
 void VRBaseInputModule::SetInteractive(LaserPointer& pointer, SceneObject* object) {
     if (object ? pointer.interactivePointer == object : !pointer.interactivePointer.WasSet()) return;
     const Ref<SceneObject> before = std::exchange(pointer.interactivePointer, Ref<SceneObject>(object));
-    if (before.WasSet()) pointer.TellMark(&PointerEvent::OnPointerExit, before.Get());
+    if (before.WasSet()) pointer.CallPointerEvent(&PointerEvent::OnPointerExit, before.Get());
     if (!object) return;
-    pointer.TellMark(&PointerEvent::OnPointerEnter, object, pointer.pointerData.current.worldPosition, true);
+    pointer.CallPointerEvent(&PointerEvent::OnPointerEnter, object,
+                             pointer.pointerData.currentHit.worldPosition, true);
 }
 
-/// What would react to a press: the nearest interactable or widget upwards.
+/// Returns the object that would react to a press: `object` or its nearest parent that has an interactable
+/// (Teleport) or a widget. Returns null if there is none.
 SceneObject* VRBaseInputModule::FindInteractive(SceneObject* object) {
     SceneObject* found = object;
     while (found && !found->GetComponent<Teleport>()) found = found->Parent();
@@ -251,15 +255,15 @@ SceneObject* VRBaseInputModule::FindInteractive(SceneObject* object) {
 
 // ---- Presses
 
-void VRBaseInputModule::TriggerDown(LaserPointer& pointer) {
+void VRBaseInputModule::HandleTriggerDown(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
-    const Ref<SceneObject> target = data.current.object;
+    const Ref<SceneObject> target = data.currentHit.object;
     if (!target) return;
     data.pressPosition = data.position;
-    data.press = data.current;
+    data.pressHit = data.currentHit;
     data.clickTime = UnscaledTime();
     pointer.press = {};
-    data.pressed = PressDown(pointer, target.Get());
+    data.pressed = SendPress(pointer, target.Get());
     data.dragged = target ? FindHandler<engine::ui::DragHandler>(target.Get()) : nullptr;
     if (data.dragged && SupportEventTrigger) Send<engine::ui::PotentialDragHandler>(data.dragged.Get(), data);
     data.rawPressed = target;
@@ -267,59 +271,59 @@ void VRBaseInputModule::TriggerDown(LaserPointer& pointer) {
     data.delta = {};
     data.dragging = false;
     data.clickCount = 1;
-    Drag(pointer);
+    UpdateDrag(pointer);
 }
 
-SceneObject* VRBaseInputModule::PressDown(LaserPointer& pointer, SceneObject* target) {
+SceneObject* VRBaseInputModule::SendPress(LaserPointer& pointer, SceneObject* target) {
     Ref<SceneObject> pressed;
     for (Ref<SceneObject> object = target; object && !pressed; object = object->Parent()) {
         const bool told =
-            TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnTriggerDown(m_source); });
+            ForEachInteractable(object.Get(), [&](Teleport& thing) { thing.OnTriggerDown(m_source); });
         const bool handled =
             SupportEventTrigger && object && Send<engine::ui::DownHandler>(object.Get(), pointer.pointerData);
         if (told || handled) pressed = object;
         if (!object) break;
     }
     if (!pressed) pressed = FindHandler<engine::ui::ClickHandler>(target);
-    if (pressed) pointer.TellMark(&PointerEvent::OnPointerPressDown, pressed.Get());
+    if (pressed) pointer.CallPointerEvent(&PointerEvent::OnPointerPressDown, pressed.Get());
     return pressed.Get();
 }
 
-/// Once for each press.
-void VRBaseInputModule::PressUp(LaserPointer& pointer) {
+/// Reports the release to the pressed object, only once for each press.
+void VRBaseInputModule::SendRelease(LaserPointer& pointer) {
     const Ref<SceneObject> object = pointer.pointerData.pressed;
-    if (!object || std::exchange(pointer.press.told, true)) return;
-    TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnTriggerUp(m_source); });
+    if (!object || std::exchange(pointer.press.releaseSent, true)) return;
+    ForEachInteractable(object.Get(), [&](Teleport& thing) { thing.OnTriggerUp(m_source); });
     if (SupportEventTrigger) Send<engine::ui::UpHandler>(object.Get(), pointer.pointerData);
-    pointer.TellMark(&PointerEvent::OnPointerPressUp, object.Get());
+    pointer.CallPointerEvent(&PointerEvent::OnPointerPressUp, object.Get());
 }
 
-void VRBaseInputModule::Click(LaserPointer& pointer) {
+void VRBaseInputModule::SendClick(LaserPointer& pointer) {
     const Ref<SceneObject> object = pointer.pointerData.pressed;
     if (!object) return;
-    TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnTriggerClick(m_source); });
-    pointer.TellMark(&PointerEvent::OnPointerClick, object.Get());
+    ForEachInteractable(object.Get(), [&](Teleport& thing) { thing.OnTriggerClick(m_source); });
+    pointer.CallPointerEvent(&PointerEvent::OnPointerClick, object.Get());
     if (SupportEventTrigger) Send<engine::ui::ClickHandler>(object.Get(), pointer.pointerData);
 }
 
-void VRBaseInputModule::TriggerUp(LaserPointer& pointer) {
+void VRBaseInputModule::HandleTriggerUp(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
     if (!data.eligibleForClick && !data.dragging) return;
-    const Ref<SceneObject> target = data.current.object;
-    PressUp(pointer);
+    const Ref<SceneObject> target = data.currentHit.object;
+    SendRelease(pointer);
     SceneObject* clicked = FindHandler<engine::ui::ClickHandler>(target.Get());
-    // By the moment at which the trigger was let go: this frame may be a late one.
+    // Use the time at which the trigger was released, since this frame may come much later.
     const bool isShort = pointer.press.released.value_or(UnscaledTime()) - data.clickTime < LongestClick;
     if (data.eligibleForClick && (OrbixMouseMode ? clicked != nullptr : isShort)) {
-        if (!OrbixMouseMode || data.pressed == clicked) Click(pointer);
+        if (!OrbixMouseMode || data.pressed == clicked) SendClick(pointer);
     } else if (data.dragging) {
-        if (SupportEventTrigger) SendUp<engine::ui::DropHandler>(target.Get(), data);
+        if (SupportEventTrigger) Bubble<engine::ui::DropHandler>(target.Get(), data);
         EndDrag(pointer);
     }
-    Forget(pointer);
+    ClearPress(pointer);
 }
 
-void VRBaseInputModule::Forget(LaserPointer& pointer) {
+void VRBaseInputModule::ClearPress(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
     data.pressed = data.rawPressed = Ref<SceneObject>();
     data.eligibleForClick = false;
@@ -327,15 +331,15 @@ void VRBaseInputModule::Forget(LaserPointer& pointer) {
     data.clickCount = 0;
 }
 
-void VRBaseInputModule::LetGo(LaserPointer& pointer) {
-    PressUp(pointer);
+void VRBaseInputModule::CancelPress(LaserPointer& pointer) {
+    SendRelease(pointer);
     if (pointer.pointerData.dragging) EndDrag(pointer);
-    Forget(pointer);
+    ClearPress(pointer);
 }
 
 // ---- Drags
 
-void VRBaseInputModule::Drag(LaserPointer& pointer) {
+void VRBaseInputModule::UpdateDrag(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
     auto& [released, told, draggingRect, last] = pointer.press;
     const auto place = [&]() -> std::optional<engine::Vector2> {
@@ -353,8 +357,8 @@ void VRBaseInputModule::Drag(LaserPointer& pointer) {
         return;
     }
     if (data.pressed != data.dragged.Get() && !OrbixMouseMode) {
-        PressUp(pointer);
-        if (!FindHandler<engine::ui::ClickHandler>(data.current.object.Get())) {
+        SendRelease(pointer);
+        if (!FindHandler<engine::ui::ClickHandler>(data.currentHit.object.Get())) {
             data.eligibleForClick = false;
             data.pressed = data.rawPressed = Ref<SceneObject>();
         }
@@ -364,32 +368,32 @@ void VRBaseInputModule::Drag(LaserPointer& pointer) {
         last = now;
     }
     const Ref<SceneObject> object = data.dragged;
-    TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnDrag(m_source); });
+    ForEachInteractable(object.Get(), [&](Teleport& thing) { thing.OnDrag(m_source); });
     if (SupportEventTrigger) Send<engine::ui::DragHandler>(object.Get(), data);
-    if (object) pointer.TellMark(&PointerEvent::OnPointerDragging, object.Get());
+    if (object) pointer.CallPointerEvent(&PointerEvent::OnPointerDragging, object.Get());
 }
 
 void VRBaseInputModule::BeginDrag(LaserPointer& pointer) {
     const Ref<SceneObject> object = pointer.pointerData.dragged;
-    TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnBeginDrag(m_source); });
+    ForEachInteractable(object.Get(), [&](Teleport& thing) { thing.OnBeginDrag(m_source); });
     if (SupportEventTrigger) Send<engine::ui::BeginDragHandler>(object.Get(), pointer.pointerData);
-    if (object) pointer.TellMark(&PointerEvent::OnPointerDragStart, object.Get());
+    if (object) pointer.CallPointerEvent(&PointerEvent::OnPointerDragStart, object.Get());
 }
 
 void VRBaseInputModule::EndDrag(LaserPointer& pointer) {
     const Ref<SceneObject> object = std::exchange(pointer.pointerData.dragged, Ref<SceneObject>());
     pointer.pointerData.dragging = false;
-    TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnEndDrag(m_source); });
+    ForEachInteractable(object.Get(), [&](Teleport& thing) { thing.OnEndDrag(m_source); });
     if (SupportEventTrigger) Send<engine::ui::EndDragHandler>(object.Get(), pointer.pointerData);
-    if (object) pointer.TellMark(&PointerEvent::OnPointerDragEnd, object.Get());
+    if (object) pointer.CallPointerEvent(&PointerEvent::OnPointerDragEnd, object.Get());
 }
 
-// ---- Pointers that go, or stay with one object
+// ---- Removed and locked pointers
 
 void VRBaseInputModule::OnRemoveLaserPointer(LaserPointer& pointer) {
     const GazeType before = std::exchange(m_source, pointer.gazeType);
-    LetGo(pointer);
-    Hover(pointer.pointerData, nullptr);
+    CancelPress(pointer);
+    SetHovered(pointer.pointerData, nullptr);
     SetInteractive(pointer, nullptr);
     pointer.curHitObject = pointer.preHitObject = nullptr;
     pointer.UnLock();
@@ -400,9 +404,9 @@ void VRBaseInputModule::OnRemoveLaserPointer(LaserPointer& pointer) {
 void VRBaseInputModule::OnLock(LaserPointer& pointer, SceneObject* target) {
     if (!target || pointer.preHitObject == target) return;
     const GazeType before = std::exchange(m_source, pointer.gazeType);
-    if (pointer.preHitObject) Exit(*pointer.preHitObject, pointer.pointerData);
+    if (pointer.preHitObject) SendExit(*pointer.preHitObject, pointer.pointerData);
     pointer.preHitObject = target;
-    Enter(*target, pointer.pointerData);
+    SendEnter(*target, pointer.pointerData);
     m_source = before;
 }
 

@@ -5,34 +5,37 @@
 
 namespace Telvo::VR {
 
-/// Lets every laser point, press and drag, on widgets and on things in the world, all at once.
+/// The input module for laser pointers. Lets them point at, press and drag widgets and objects in the world,
+/// several lasers at the same time.
 ///
-/// Once a frame it asks each pointer what it meets, and each pointer's trigger whether it is pulled. What is
-/// under it hears of that in three ways: interactables (Teleport), widgets by the usual pointer events, and
-/// the pointer's own mark. A gaze without a trigger presses what it stays on for a while.
+/// In every frame it checks what each pointer hits, and whether the pointer's trigger is pulled. It notifies
+/// interactable objects (Teleport), widgets (by the usual pointer events) and the mark at the end of the
+/// pointer's ray (PointerEvent). A gaze without a trigger presses an object by resting on it for a while.
 class VRBaseInputModule : public engine::ui::InputModule {
 public:
     using GazeType = Teleport::GazeType;
     using SceneObject = engine::SceneObject;
 
-    /// Presses and drags as a mouse does: a press that moves off its target is no click.
+    /// If true, lasers work like a mouse: a press is a click if it ends on the same target, however long it
+    /// takes. If false, every short press is a click.
     bool OrbixMouseMode = false;
-    /// Widgets hear of it too.
+    /// Whether widgets receive pointer events. Interactable objects (Teleport) and the marks at the ends of
+    /// the rays (PointerEvent) always receive them.
     bool SupportEventTrigger = true;
-    /// Seconds on one target until a gaze presses it.
+    /// Seconds for which a gaze must rest on a target to press it.
     float ReticleCountDownTime = 2;
 
-    /// The active one of the loaded scenes.
+    /// Returns the active input module for lasers in the loaded scenes, or null.
     static engine::Maybe<VRBaseInputModule> Instance();
 
-    // --- The trigger of a source: went down in this frame, is held, went up in this frame
+    // --- Whether the trigger of a pointer was pulled in this frame, is held, or was released in this frame
 
     virtual bool GetTriggerPressDown(GazeType type) const;
     virtual bool GetTriggerPress(GazeType type) const;
     virtual bool GetTriggerPressUp(GazeType type) const;
 
     virtual void OnAddLaserPointer(LaserPointer&) {}
-    /// Lets go of all that it pressed, held or met.
+    /// Ends every press, drag and hover of the pointer, without a click.
     virtual void OnRemoveLaserPointer(LaserPointer& pointer);
     virtual void OnLock(LaserPointer& pointer, SceneObject* target);
 
@@ -41,52 +44,55 @@ public:
     void Deactivate() override;
     void Process() override;
     bool IsPointerOver(int pointer) const override;
-    double PressPause() const override { return CLICK_TIME; }
+    double ClickDelay() const override { return CLICK_TIME; }
 
     BOOST_DESCRIBE_CLASS(VRBaseInputModule, (engine::ui::InputModule),
                          (OrbixMouseMode, SupportEventTrigger, ReticleCountDownTime), (), ())
 
 protected:
-    /// Distances to things count from the camera's near plane, as those to widgets do.
+    /// Whether the distances of objects in the world are measured from the camera's near plane, like those of
+    /// widgets. If false, they are measured from the camera itself.
     bool orbix2018OrLater = false;
 
-    void Enter(SceneObject& object, engine::ui::PointerData& pointer) override;
-    void Exit(SceneObject& object, engine::ui::PointerData& pointer) override;
+    void SendEnter(SceneObject& object, engine::ui::PointerData& pointer) override;
+    void SendExit(SceneObject& object, engine::ui::PointerData& pointer) override;
 
 private:
-    /// Seconds after a press until its release is told, and up to which one is a click.
+    /// In seconds. `CLICK_TIME`: shortest time between a press and the report of its release, unless the user
+    /// drags or presses again. `LongestClick`: how long a press can last to count as a click.
     static constexpr double CLICK_TIME = 0.2, LongestClick = 0.3;
 
     void Process(LaserPointer& pointer);
     void ProcessKeys();
 
-    /// True when a canvas lies over all things there: nothing behind it is met.
+    /// Finds the widgets that the pointer hits. Returns true if one of them is on a canvas that is always
+    /// drawn in front of the world. The pointer then can't hit objects in the world.
     bool CastGraphics(LaserPointer& pointer);
     void CastPhysics(LaserPointer& pointer);
-    /// Takes over the last results: the nearest one of all is the target. A later one has to be nearer by more
-    /// than the lead, in metres.
-    void Keep(LaserPointer& pointer, float lead = 0);
+    /// Adds the hits in `m_results` to the pointer's list. The first of them becomes the pointer's target if
+    /// it is more than `lead` metres closer than the current target.
+    void AddHits(LaserPointer& pointer, float lead = 0);
 
-    void EnterAndExit(LaserPointer& pointer);
-    void Stay(LaserPointer& pointer, SceneObject* object, engine::Vector3 position);
+    void UpdateHover(LaserPointer& pointer);
+    void SendStay(LaserPointer& pointer, SceneObject* object, engine::Vector3 position);
     void SetInteractive(LaserPointer& pointer, SceneObject* object);
     static SceneObject* FindInteractive(SceneObject* object);
 
-    void TriggerDown(LaserPointer& pointer);
-    void TriggerUp(LaserPointer& pointer);
-    void Drag(LaserPointer& pointer);
-    SceneObject* PressDown(LaserPointer& pointer, SceneObject* target);
-    void PressUp(LaserPointer& pointer);
-    void Click(LaserPointer& pointer);
+    void HandleTriggerDown(LaserPointer& pointer);
+    void HandleTriggerUp(LaserPointer& pointer);
+    void UpdateDrag(LaserPointer& pointer);
+    SceneObject* SendPress(LaserPointer& pointer, SceneObject* target);
+    void SendRelease(LaserPointer& pointer);
+    void SendClick(LaserPointer& pointer);
     void BeginDrag(LaserPointer& pointer);
     void EndDrag(LaserPointer& pointer);
-    void Forget(LaserPointer& pointer);
-    /// Without a click and without a drop.
-    void LetGo(LaserPointer& pointer);
+    void ClearPress(LaserPointer& pointer);
+    /// Ends the pointer's press and drag without a click or a drop.
+    void CancelPress(LaserPointer& pointer);
 
     std::vector<engine::ui::RaycastResult> m_results;
     std::vector<engine::Ref<LaserPointer>> m_pointers;
-    /// Whose events are being delivered.
+    /// The kind of pointer whose events are being delivered.
     GazeType m_source = GazeType::None;
 };
 

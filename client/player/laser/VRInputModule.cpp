@@ -18,8 +18,8 @@ void VRInputModule::Activate() {
 
 namespace {
 
-/// Whether the user works with this source now; those without a trigger never do.
-bool Works(GazeType source) {
+/// Returns whether the current input mode uses this pointer. Always false for pointers without a trigger.
+bool IsInUse(GazeType source) {
     const Mode mode = InputManager::Instance()->CurMode();
     switch (source) {
         case GazeType::Reticle:
@@ -39,7 +39,7 @@ bool Works(GazeType source) {
 }  // namespace
 
 bool VRInputModule::GetTriggerPressDown(GazeType gazeType) const {
-    if (!Works(gazeType)) return false;
+    if (!IsInUse(gazeType)) return false;
     if (gazeType == GazeType::Touch) return VR::TouchEventModule::Instance().TriggerPressDown(false);
     if (Base::GetTriggerPressDown(gazeType)) return true;
     if (gazeType == GazeType::Mouse) return false;
@@ -48,7 +48,7 @@ bool VRInputModule::GetTriggerPressDown(GazeType gazeType) const {
 }
 
 bool VRInputModule::GetTriggerPress(GazeType gazeType) const {
-    if (!Works(gazeType)) return false;
+    if (!IsInUse(gazeType)) return false;
     if (gazeType == GazeType::Touch) return VR::TouchEventModule::Instance().TriggerPressing(false);
     if (Base::GetTriggerPress(gazeType)) return true;
     if (gazeType == GazeType::Mouse) return false;
@@ -57,7 +57,7 @@ bool VRInputModule::GetTriggerPress(GazeType gazeType) const {
 }
 
 bool VRInputModule::GetTriggerPressUp(GazeType gazeType) const {
-    if (!Works(gazeType)) return false;
+    if (!IsInUse(gazeType)) return false;
     if (gazeType == GazeType::Touch) return VR::TouchEventModule::Instance().TriggerPressUp(false);
     if (Base::GetTriggerPressUp(gazeType)) return true;
     if (gazeType == GazeType::Mouse) return false;

@@ -1,12 +1,12 @@
 #pragma once
 
 #include "client/player/laser/VRBaseInputModule.h"
-#include "client/player/rig/InputVocabulary.h"
+#include "client/player/rig/InputEnums.h"
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// The rig's input module: only the pointers that the user works with have a trigger, and each its own
-/// device's. It serves headsets.
+/// The input module for headsets. Only the pointers of the current input mode react to triggers, each one to
+/// the trigger of its own device. For hands and gazes, the space bar is a trigger, too.
 class VRInputModule : public VR::VRBaseInputModule {
 public:
     /// The buttons that act as triggers, on the headset and on the controllers.

@@ -2,7 +2,8 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// This folder's component types.
+/// Registers the components of this folder and of `gestures/` and `laser/`, so that scenes and templates can
+/// refer to them by name.
 void RegisterRigTypes();
 
 }  // namespace Telvo::APPFramework::InputSDK

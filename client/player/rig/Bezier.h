@@ -11,7 +11,8 @@ class Bezier {
 public:
     std::vector<engine::Vector3> m_ctrlPoints;
 
-    /// `t` is held within 0 and 1. Zero without control points.
+    /// Returns the point at `t`, which is clamped to the range from 0 to 1. Returns the zero vector if there
+    /// are no control points.
     engine::Vector3 GetPos(float t) const;
 
 private:

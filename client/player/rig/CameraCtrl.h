@@ -2,7 +2,8 @@
 
 #include "client/player/rig/Teleport.h"
 
-/// Says whose pointer the rig's head or hand stands for; scene scripts read it.
+/// Tells scene scripts which pointer its object belongs to. InputSDKCreator adds it to the user's head and
+/// hands.
 class CameraCtrl : public engine::Component {
 public:
     Teleport::GazeType gazeType = Teleport::GazeType::Reticle;

@@ -36,14 +36,15 @@ void ControllerStick::Rebuild(const std::vector<Vector3>& points) {
         const float share = static_cast<float>(ring) / static_cast<float>(rings);
         const float radius = startWidth + (endWidth - startWidth) * share;
         const Vector3 along = points[std::min(ring + 1, rings - 1)] - points[ring == 0 ? 0 : ring - 1];
-        const engine::Quaternion turn = engine::Quaternion::FromTo(Vector3::Forward(), along);
+        const engine::Quaternion rotation = engine::Quaternion::FromTo(Vector3::Forward(), along);
         for (int side = 0; side < Sides; ++side) {
             const float angle =
                 static_cast<float>(side) * 2 * std::numbers::pi_v<float> / Sides - std::numbers::pi_v<float>;
             const size_t vertex = ring * Sides + static_cast<size_t>(side);
-            m_vertices[vertex] =
-                points[ring] + turn * Vector3{radius * std::sin(angle), radius * std::cos(angle), 0} - origin;
-            m_uv[vertex] = Coordinate(ring, rings, side, length);
+            m_vertices[vertex] = points[ring] +
+                                 rotation * Vector3{radius * std::sin(angle), radius * std::cos(angle), 0} -
+                                 origin;
+            m_uv[vertex] = TextureCoordinate(ring, rings, side, length);
             if (ring + 1 == rings) continue;
             const auto near = static_cast<uint32_t>(vertex);
             const auto next = static_cast<uint32_t>(ring * Sides + static_cast<size_t>((side + 1) % Sides));
@@ -59,7 +60,7 @@ void ControllerStick::Rebuild(const std::vector<Vector3>& points) {
     m_mesh->RecalculateTangents();
 }
 
-Vector2 ControllerStick::Coordinate(size_t ring, size_t rings, int side, float length) const {
+Vector2 ControllerStick::TextureCoordinate(size_t ring, size_t rings, int side, float length) const {
     if (tileUV > 1 || tileUV <= 0) return {};
     const float share = static_cast<float>(ring) / static_cast<float>(rings);
     if (length <= 0) return {share, static_cast<float>(side) / Sides};

@@ -4,30 +4,35 @@
 
 #include "engine/render/Renderer.h"
 
-/// Says where a stick runs. A component above the stick, or on its object, implements it.
+/// Interface that gives a ControllerStick its path. Implement it in a component on the stick's object or
+/// above it.
 class IStickDrawer {
 public:
     virtual ~IStickDrawer() = default;
 
-    /// The stick's middle line, in its own space or in the world's.
+    /// Returns the points of the stick's centre line, in local space or in world space; see
+    /// ControllerStick::useLocalPos.
     virtual const std::vector<engine::Vector3>& GetKeyPoints() = 0;
-    /// Whether the stick is seen.
+    /// Returns whether the stick is visible.
     virtual bool IsValid() = 0;
 };
 
-/// Draws a round stick along a drawer's key points, as its object's renderer shows it. The mesh is made anew
-/// only when the points differ.
+/// Draws a round stick along the key points of an IStickDrawer, with the renderer on the same object.
+/// Rebuilds the mesh only when the points change.
 class ControllerStick : public engine::Component {
 public:
     static constexpr int Sides = 20;
 
-    /// Radius at the first point, and the one that it goes towards.
+    /// The stick's radius at its first point, and the radius that it approaches towards its last point.
     float startWidth = 0.1f, endWidth = 0.05f;
-    /// How many points of a ring go on one height of the picture.
+    /// Number of sides after which the texture repeats around the stick. With 10 of the 20 `Sides`, the
+    /// texture appears twice.
     int32_t circlePointCount = 10;
-    /// The first `tileDistance` metres get this share of the picture's width, the rest of the stick the rest.
+    /// The first `tileDistance` metres of the stick show the left part of the texture, and the rest of the
+    /// stick shows the right part. `tileUV`: width of the left part, as a share of the texture's width.
     float tileUV = 0.1f, tileDistance = 0.3f;
-    /// Off: the key points are places in the world.
+    /// Whether the key points are in the stick's local space. If false, they are in world space, and the
+    /// stick's object must not be rotated or scaled.
     bool useLocalPos = true;
 
     const engine::Asset<engine::Mesh>& stickMesh() const { return m_mesh; }
@@ -41,7 +46,7 @@ public:
 
 private:
     void Rebuild(const std::vector<engine::Vector3>& points);
-    engine::Vector2 Coordinate(size_t ring, size_t rings, int side, float length) const;
+    engine::Vector2 TextureCoordinate(size_t ring, size_t rings, int side, float length) const;
 
     engine::Asset<engine::Mesh> m_mesh;
     engine::Ref<IStickDrawer> m_drawer;

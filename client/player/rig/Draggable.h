@@ -4,7 +4,8 @@
 
 namespace Telvo::VR {
 
-/// Makes its object the one that is dragged when a press on it moves. What the drag does is up to others.
+/// Makes its object draggable: the object receives drag events when a pointer presses it and moves. This
+/// component ignores the events; other components on the object handle them.
 class Draggable : public engine::Component, public engine::ui::DragHandler {
 public:
     void OnDrag(engine::ui::PointerData&) override {}

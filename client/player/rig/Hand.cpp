@@ -19,16 +19,16 @@ using engine::Vector3;
 
 namespace {
 
-/// Colliders that one look may find.
+/// Maximum number of colliders that a search for objects within the hand's reach can find.
 constexpr size_t ColliderArraySize = 16;
 
 void Notify(SceneObject* object, void (Teleport::*handler)(Teleport::GazeType), Teleport::GazeType type) {
-    TellInteractables(object, [&](Teleport& receiver) { (receiver.*handler)(type); });
+    ForEachInteractable(object, [&](Teleport& receiver) { (receiver.*handler)(type); });
 }
 
 }  // namespace
 
-// ---- Its life
+// ---- Lifecycle
 
 void Hand::OnCreated() {
     InputManager& manager = *InputManager::Instance();
@@ -40,7 +40,7 @@ void Hand::OnCreated() {
 void Hand::OnStarted() {
     if (!hoverSphereTransform) hoverSphereTransform = &Transform();
     m_laser = Owner().GetComponentBelow<VR::LaserPointer>(true);
-    // With its laser on, the hand acts on what is far away.
+    // With its laser on, the hand acts on distant objects, so it needn't search for objects to touch.
     if (m_laser) SetEnableHandHover(!m_laser->EnableRay());
     InitController();
     if (!m_connected || !InputManager::Instance()->TypeActive(gazeType)) Owner().SetActive(false);
@@ -68,14 +68,14 @@ void Hand::OnFrame() {
     UpdateHovering();
 }
 
-/// An empty hand shows its controller.
+/// Shows the controller's model again if the hand holds nothing.
 void Hand::OnAfterFrame() {
     if (!currentAttachedObject()) AttachObject(curControllerObject());
 }
 
 void Hand::OnDisabled() {
     m_hoverLocked = false;
-    LetGoOfHovering();
+    StopHovering();
 }
 
 Maybe<Hand> Hand::otherHand() const {
@@ -130,14 +130,14 @@ void Hand::SetDefaultController() {
     m_controllerIndex = -1;
 }
 
-// ---- Holding
+// ---- Holding objects
 
-void Hand::DropDestroyed() {
+void Hand::RemoveDestroyed() {
     std::erase_if(m_attached, [](const AttachedObject& entry) { return !entry.attachedObject; });
 }
 
 Maybe<SceneObject> Hand::currentAttachedObject() {
-    DropDestroyed();
+    RemoveDestroyed();
     return m_attached.empty() ? nullptr : m_attached.back().attachedObject.Get();
 }
 
@@ -154,7 +154,7 @@ engine::Transform& Hand::GetAttachmentTransform(const std::string& name) const {
 void Hand::AttachObject(SceneObject* object, uint32_t flags, const std::string& attachmentPoint) {
     if (!object) return;
     if (flags == 0) flags = defaultAttachmentFlags;
-    // Whoever hears of all this may end it.
+    // Use a Ref, since the components that are notified below may destroy the object.
     const Ref<SceneObject> thing = object;
     DetachObject(object);
     if (const auto other = otherHand(); other && flags & DetachFromOtherHand)
@@ -197,7 +197,7 @@ void Hand::DetachObject(SceneObject* object, bool restoreOriginalParent) {
     Notify(top, &Teleport::OnHandFocusAcquired, gazeType);
 }
 
-// ---- Touching
+// ---- Touching objects (hovering)
 
 void Hand::SetHoveringGameObject(SceneObject* object) {
     if (object ? m_hovering == object : !m_hovering) return;
@@ -206,7 +206,7 @@ void Hand::SetHoveringGameObject(SceneObject* object) {
     Notify(m_hovering.Get(), &Teleport::HoverEnter, gazeType);
 }
 
-void Hand::LetGoOfHovering() {
+void Hand::StopHovering() {
     if (!m_hoverLocked) SetHoveringGameObject(nullptr);
 }
 
@@ -224,26 +224,27 @@ void Hand::HoverUnlockGo(SceneObject* object) {
 
 void Hand::SetEnableHandHover(bool value) {
     m_hover = value;
-    if (!value) return LetGoOfHovering();
+    if (!value) return StopHovering();
     m_nextHover = engine::Now() + hoverUpdateInterval;
     UpdateHovering();
 }
 
 void Hand::UpdateHovering() {
-    // A lock ends with the thing that it is about.
+    // Unlock hovering if the object that the hand was locked to has been destroyed.
     if (m_hovering.WasSet() && !m_hovering) m_hoverLocked = false;
     if (m_hoverLocked) return;
-    const auto nearest = FindNearest();
+    const auto nearest = FindNearestInteractable();
     m_overlapping = nearest;
     SetHoveringGameObject(nearest);
 }
 
-Maybe<SceneObject> Hand::FindNearest() {
+Maybe<SceneObject> Hand::FindNearestInteractable() {
     const Vector3 middle = hoverSphereTransform ? hoverSphereTransform->Position() : Transform().Position();
     const float scale = Transform().WorldScale().x, radius = hoverSphereRadius * scale;
     float lowered = 0;
     Vector3 reach{radius, radius, radius};
-    // A hand that is held low reaches down to the floor.
+    // Near the floor, extend the search region, mainly downwards, so that the hand reaches objects that lie
+    // there.
     if (Player::IsInstanceValid() && Player::Instance()->trackingOriginTransform && scale > 0) {
         const float height =
             std::abs(Transform().Position().y - Player::Instance()->trackingOriginTransform->Position().y);
@@ -270,7 +271,7 @@ Maybe<SceneObject> Hand::FindNearest() {
     return nearest;
 }
 
-// ---- Moving
+// ---- Velocity
 
 void Hand::UpdateVelocitys(float dt) {
     if (dt <= 0) return;
@@ -278,7 +279,7 @@ void Hand::UpdateVelocitys(float dt) {
     m_velocity = (position - std::exchange(m_lastPosition, position)) / dt;
     const Quaternion rotation = Transform().Rotation();
     const Vector3 turn = (rotation * std::exchange(m_lastRotation, rotation).Inverse()).EulerAngles();
-    m_angularVelocity = engine::CentreDegrees(turn) / dt * engine::DegreesToRadians;
+    m_angularVelocity = engine::ToSignedDegrees(turn) / dt * engine::DegreesToRadians;
 }
 
 float Hand::RemapNumberClamped(float num, float low1, float high1, float low2, float high2) {

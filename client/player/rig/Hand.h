@@ -13,13 +13,17 @@ namespace Telvo::APPFramework::InputSDK {
 
 class Player;
 
-/// One of the rig's hands. It shows a controller, finds the nearest thing that it touches, and holds things.
+/// One of the user's hands. It shows the model of its controller, finds the nearest object that it touches,
+/// and holds objects.
 ///
-/// Touching is called hovering here. What hovers or is held is told through its Teleport components; those
-/// also decide what a press of a button does, the hand itself never grabs. Held things form a stack, the last
-/// one on top; the controller's model is one of them and comes back by itself when nothing else is held.
+/// Touching an object is called hovering here. The hand notifies the interactables (Teleport components) of
+/// the objects that it touches or holds. It never grabs an object by itself: the interactables decide what a
+/// button does, as in the example.
 ///
-/// The input manager switches its object on and off with its controller and the mode.
+/// The objects that a hand holds form a stack, with the latest on top. The controller's model is one of these
+/// objects: the hand shows it again as soon as it holds nothing else.
+///
+/// InputManager activates the hand's object while the controller is connected and the input mode uses hands.
 ///
 ///     void OnHoverStay(GazeType type) override {
 ///         Hand* hand = MotionController::Instance()->GetHand(type);
@@ -30,14 +34,14 @@ class Hand : public engine::Component {
 public:
     using GazeType = Teleport::GazeType;
 
-    /// How a thing comes into the hand. 0 means all of them.
+    /// Options for AttachObject(). 0 means `defaultAttachmentFlags`, which combines all four options.
     enum AttachmentFlags : uint32_t {
-        /// Onto the attachment point.
+        /// Moves the object to the attachment point.
         SnapOnAttach = 1,
-        /// Everything else falls.
+        /// Detaches all other objects from this hand first.
         DetachOthers = 2,
         DetachFromOtherHand = 4,
-        /// It moves with the hand.
+        /// Makes the object a child of the attachment point, so that it moves with the hand.
         ParentToHand = 8
     };
     static constexpr uint32_t defaultAttachmentFlags =
@@ -51,72 +55,82 @@ public:
     // --- Set in the scene
 
     GazeType gazeType = GazeType::LeftHand;
-    /// The model that the hand shows, and others that it can show instead.
+    /// `controllerPrefab`: the model that the hand shows by default; `controllerPrefabs`: the models that
+    /// SetController() can choose instead.
     engine::Asset<engine::Template> controllerPrefab;
     std::vector<engine::Asset<engine::Template>> controllerPrefabs;
-    /// Holds the models that aren't shown; made when it isn't set.
+    /// Parent of the controller models that aren't shown; must be inactive. If null, the hand creates it.
     engine::Ref<engine::Transform> controllersParent;
-    /// The middle of what it touches; the hand itself when it isn't set.
+    /// Centre of the region in which the hand touches objects; null means the hand's own position.
     engine::Ref<engine::Transform> hoverSphereTransform;
     float hoverSphereRadius = 0.05f;
-    /// A bit for each layer.
+    /// Bit mask of the layers on which the hand can touch objects.
     uint32_t hoverLayerMask = engine::layers::All;
-    /// Seconds.
+    /// Seconds between two searches for the nearest object that the hand touches.
     float hoverUpdateInterval = 0.1f;
 
-    // --- Touching
+    // --- Touching objects (hovering)
 
     engine::Maybe<engine::SceneObject> hoveringGameObject() const { return m_hovering.Get(); }
-    /// Tells the old one, then the new one.
+    /// Sets the object that the hand touches; null for none. Notifies the former object, then the new one.
     void SetHoveringGameObject(engine::SceneObject* object);
-    /// A locked hand goes on touching what it touches.
+    /// Returns whether hovering is locked. While it is locked, the hand keeps touching the same object, or
+    /// none, wherever it moves.
     bool hoverLocked() const { return m_hoverLocked; }
     void SetHoverLocked(bool value) { m_hoverLocked = value; }
+    /// Locks hovering: wherever the hand moves, it touches the object of `interactable`, or nothing if
+    /// `interactable` is null.
     void HoverLock(Teleport* interactable);
-    /// Only for what it touches.
+    /// Unlocks hovering if the hand touches the object of `interactable`. Otherwise does nothing.
     void HoverUnlock(Teleport* interactable);
+    /// The next two functions do the same as HoverLock() and HoverUnlock(), but take the object itself.
     void HoverLockGo(engine::SceneObject* object);
     void HoverUnlockGo(engine::SceneObject* object);
-    /// Whether it looks for things to touch.
+    /// Returns whether the hand searches for objects to touch.
     bool EnableHandHover() const { return m_hover; }
     void SetEnableHandHover(bool value);
-    /// Something was within reach at the last look.
+    /// Returns whether the hand's last search found an object within reach.
     bool isOverLappingColider() const { return m_overlapping; }
 
-    // --- Holding
+    // --- Holding objects
 
-    /// `attachmentPoint` is a path below the hand; empty, or one that isn't there, means the hand itself.
+    /// Makes the hand hold `object`, and puts it on top of the stack of held objects. `attachmentPoint` is
+    /// the path of an object below the hand. If it's empty or not found, the hand itself is the attachment
+    /// point.
     void AttachObject(engine::SceneObject* object, uint32_t flags = defaultAttachmentFlags,
                       const std::string& attachmentPoint = "");
-    /// Back under its former parent, or under none.
+    /// Releases an object that the hand holds. If the object was a child of the hand, it returns to its
+    /// former parent, or to the root of the scene if `restoreOriginalParent` is false.
     void DetachObject(engine::SceneObject* object, bool restoreOriginalParent = true);
-    /// The one on top; none when nothing is held.
+    /// Returns the latest of the objects that the hand holds, or null if it holds nothing.
     engine::Maybe<engine::SceneObject> currentAttachedObject();
     const std::vector<AttachedObject>& AttachedObjects() const { return m_attached; }
     engine::Transform& GetAttachmentTransform(const std::string& name) const;
 
-    // --- The model
+    // --- The controller's model
 
     engine::Maybe<engine::SceneObject> curControllerObject() const;
-    /// By place in `controllerPrefabs`; a negative one means the default model. Seen from the next frame on.
+    /// Chooses the controller model that the hand shows from its next OnAfterFrame() on. `index` is an index
+    /// in `controllerPrefabs`; a negative one means the default model.
     void SetController(int32_t index);
     void SetDefaultController();
     int32_t controllerIndex() const { return m_controllerIndex; }
 
-    // --- The device
+    // --- The tracked controller
 
     bool IsConnected() const { return m_connected; }
-    /// Of the connected controller; else empty.
+    /// Returns the name of the connected controller, or an empty string if there is none.
     const std::string& ControllerName() const { return m_controllerName; }
     engine::Maybe<VR::LaserPointer> LaserPointer() const { return m_laser.Get(); }
     bool GetEnableRay() const { return m_laser && m_laser->EnableRay(); }
     engine::Maybe<Hand> otherHand() const;
-    /// Metres a second in the world.
+    /// Returns the hand's velocity in world space, in metres per second.
     engine::Vector3 GetHandVelocity() const { return m_velocity; }
-    /// Radians a second about each axis.
+    /// Returns the hand's angular velocity about each axis of the world, in radians per second.
     engine::Vector3 GetHandAngularVelocity() const { return m_angularVelocity; }
 
-    /// From the first range to the second, held within it.
+    /// Maps `num` linearly from the range [low1, high1] to [low2, high2], and clamps the result to the second
+    /// range.
     static float RemapNumberClamped(float num, float low1, float high1, float low2, float high2);
 
     void OnCreated() override;
@@ -136,10 +150,10 @@ private:
     void InitController();
     engine::SceneObject* MakeModel(const engine::Template& model);
     void UpdateHovering();
-    void LetGoOfHovering();
-    engine::Maybe<engine::SceneObject> FindNearest();
+    void StopHovering();
+    engine::Maybe<engine::SceneObject> FindNearestInteractable();
     void UpdateVelocitys(float dt);
-    void DropDestroyed();
+    void RemoveDestroyed();
     bool Holds(const engine::SceneObject& object) const;
 
     engine::Ref<engine::SceneObject> m_controller;

@@ -8,25 +8,28 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// The pointers that go out from the head, one for each source, and the buttons of the headset itself.
+/// Manages the pointers that start at the user's head (gaze, mouse and touch), and reads the buttons on the
+/// headset itself.
 class HeadController : public VR::Singleton2<HeadController> {
 public:
     using GazeType = Teleport::GazeType;
     using HeadEnums = VR::HeadEnums;
 
-    /// Those below its object, unless the scene names others.
+    /// The head's pointers. If the scene sets none, these are all pointers below this object.
     std::vector<engine::Ref<VR::LaserPointer>> Pointers;
     engine::Ref<VR::InputController> inputCtrl;
 
-    /// Shows the pointer of that source alone; None hides all.
+    /// Activates the pointer of this type and deactivates all others. GazeType::None deactivates all
+    /// pointers.
     void SetType(GazeType type);
     engine::Maybe<VR::LaserPointer> GetLaserPointer(GazeType type) const;
 
-    // Held, went down in this frame, went up in this frame.
+    // The next three functions return whether the button is held, was pressed in this frame, or was released
+    // in this frame.
     bool GetButton(HeadEnums key) const;
     bool GetButtonDown(HeadEnums key) const;
     bool GetButtonUp(HeadEnums key) const;
-    /// While frozen nothing is pressed.
+    /// Returns whether the buttons are frozen. Frozen buttons never count as held, pressed or released.
     bool Freezed() const { return freezed; }
     void SetFreezed(bool value) { freezed = value; }
 

@@ -6,10 +6,10 @@ namespace Telvo::APPFramework::InputSDK {
 
 class Hand;
 
-/// Keeps hands from touching its object and what is below it.
+/// Prevents hands from touching its object and the objects below it.
 class IgnoreHovering : public engine::Component {
 public:
-    /// None means every hand.
+    /// The hand that can't touch the objects; null means all hands.
     engine::Ref<Hand> onlyIgnoreHand;
     bool Ignore = true;
 

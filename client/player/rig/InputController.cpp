@@ -4,7 +4,8 @@ namespace Telvo::VR {
 
 std::optional<std::pair<KeyEnums, KeyEnums>> ButtonsOf(KeyEnums compound) {
     if (compound < KeyEnums::Select || compound > KeyEnums::Back) return std::nullopt;
-    // They have the order of the pairs before them.
+    // The values from Select to Back have the same order as the pairs of left and right buttons at the
+    // beginning of KeyEnums.
     const int left = (int(compound) - int(KeyEnums::Select)) * 2;
     return std::pair(KeyEnums(left), KeyEnums(left + 1));
 }

@@ -3,23 +3,25 @@
 #include <optional>
 #include <string>
 
-#include "client/player/rig/InputVocabulary.h"
+#include "client/player/rig/InputEnums.h"
 #include "client/player/rig/Teleport.h"
 
 namespace Telvo::VR {
 
-/// Where the rig reads the buttons and axes of the headset and its controllers: the base, which knows no
-/// device and answers that nothing is pressed.
+/// Base class of the components that read the buttons and axes of the headset and its controllers. The base
+/// class itself reads no device and reports that nothing is pressed.
 class InputController : public engine::Component {
 public:
     using GazeType = Teleport::GazeType;
 
-    /// The device's own name for a KeyEnums or AxisEnums value; none when it has none.
+    /// The next two functions return the device's own name for a KeyEnums or AxisEnums value, or
+    /// `std::nullopt` if the device has no such button or axis.
     virtual std::optional<std::string> getKeyEnumName(int /*e*/) const { return std::nullopt; }
     virtual std::optional<std::string> getAxisEnumName(int /*e*/) const { return std::nullopt; }
     virtual void NotifyHandDetected(const std::string& /*name*/, GazeType) {}
     virtual void NotifyHandLost(const std::string& /*name*/, GazeType) {}
-    // Held, went down in this frame, went up in this frame.
+    // The next six functions return whether a button is held (GetButton), was pressed in this frame
+    // (GetButtonDown) or was released in this frame (GetButtonUp).
     virtual bool GetButton(HeadEnums) const { return false; }
     virtual bool GetButtonDown(HeadEnums) const { return false; }
     virtual bool GetButtonUp(HeadEnums) const { return false; }
@@ -28,12 +30,15 @@ public:
     virtual bool GetButtonUp(KeyEnums) const { return false; }
     virtual float GetAxis(AxisEnums) const { return 0; }
     virtual bool TriggerHapticPulse(GazeType, uint16_t /*durationMicroSec*/) { return false; }
-    /// A frozen one leaves the hands where they are.
+    /// Freezes or unfreezes the hands. Frozen hands don't follow the tracked controllers.
     virtual void SetFreeze(bool freeze) { freezed = freeze; }
 
-    /// Whether it stands for the buttons of both hands. Also true for their count.
+    /// Returns whether `e` stands for the same button on both hands, as KeyEnums::Select does. Also returns
+    /// true for KeyEnums::KeyCount.
     static bool CompoundKeyEnums(KeyEnums e);
-    // Of either hand, the left one asked first; false for what stands for no pair.
+    // The next three functions are for values that stand for a button on each hand, such as KeyEnums::Select.
+    // They return true if at least one of the two buttons is held, was pressed or was released. For a value
+    // that stands for a single button, they return false.
     bool GetCompoundButton(KeyEnums e) const;
     bool GetCompoundButtonDown(KeyEnums e) const;
     bool GetCompoundButtonUp(KeyEnums e) const;
@@ -44,7 +49,8 @@ protected:
     bool freezed = false;
 };
 
-/// The left and the right button of a compound one; none for others.
+/// Returns the left hand's and the right hand's button for a value that means either of them, such as
+/// KeyEnums::Select. Returns `std::nullopt` for other values.
 std::optional<std::pair<KeyEnums, KeyEnums>> ButtonsOf(KeyEnums compound);
 
 }  // namespace Telvo::VR

@@ -8,7 +8,7 @@ using engine::Input;
 using engine::ui::KeyCode;
 using VR::KeyEnums;
 
-/// None for what isn't a single button.
+/// Returns the key for a button, or KeyCode::None if `e` isn't the button of one particular hand.
 KeyCode InputController_KeyCode::CodeOf(KeyEnums e) const {
     const auto place = static_cast<size_t>(e);
     return place < Codes.size() ? Codes[place] : KeyCode::None;

@@ -7,10 +7,12 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// Reads the controllers' buttons from the keyboard, by the keys that the scene gives. It has none at first.
+/// Lets keys of the keyboard act as the controllers' buttons. The scene assigns the keys; by default, there
+/// are none.
 class InputController_KeyCode : public VR::InputController {
 public:
-    /// By the single buttons of KeyEnums.
+    /// The key for each button. The index is the button's KeyEnums value; values from KeyEnums::KeyCount on
+    /// have no key of their own.
     std::vector<engine::ui::KeyCode> Codes =
         std::vector<engine::ui::KeyCode>(size_t(VR::KeyEnums::KeyCount), engine::ui::KeyCode::None);
 

@@ -20,7 +20,7 @@ Teleport::GazeType SourceOf(TrackedNode node) {
 
 }  // namespace
 
-// ---- Controllers that come and go
+// ---- Connected controllers
 
 void InputController_KeyName::OnFrame() {
     UpdateTrackedControllers();
@@ -72,12 +72,12 @@ void InputController_KeyName::NotifyHandLost(const std::string& name, GazeType g
     if (InputManager::IsInstanceValid()) InputManager::Instance()->HandLost(name, gazeType);
 }
 
-// ---- What they say
+// ---- Poses, buttons and axes
 
 void InputController_KeyName::UpdateOrbixInput() {
     if (freezed) return;
     for (const Device& device : trackedControllers) {
-        const auto pose = Input::Get().Tracked(device.node);
+        const auto pose = Input::Get().PoseOf(device.node);
         if (pose && device.hand)
             device.hand->SetLocalPose(pose->position, pose->rotation, device.hand->LocalScale());
     }
@@ -85,9 +85,10 @@ void InputController_KeyName::UpdateOrbixInput() {
 
 namespace {
 
-/// The devices call their buttons and axes as the enumerations do. None for what no device has.
+/// The next two functions return the name by which devices report a button or an axis: the name of the
+/// enumerator. They return null if no device has this button or axis.
 const char* ButtonName(KeyEnums e) {
-    // The back buttons have no name.
+    // Devices don't report the back buttons.
     return e >= KeyEnums::SelectLeft && e < KeyEnums::BackLeft ? boost::describe::enum_to_string(e, nullptr)
                                                                : nullptr;
 }
@@ -109,21 +110,21 @@ std::optional<std::string> InputController_KeyName::getAxisEnumName(int e) const
     return name ? std::optional<std::string>(name) : std::nullopt;
 }
 
-bool InputController_KeyName::Ask(KeyEnums e, bool (Input::*question)(std::string_view) const) const {
+bool InputController_KeyName::ReadButton(KeyEnums e, bool (Input::*question)(std::string_view) const) const {
     const char* name = m_named ? ButtonName(e) : nullptr;
     return name && (Input::Get().*question)(name);
 }
 
 bool InputController_KeyName::GetButton(KeyEnums e) const {
-    return CompoundKeyEnums(e) ? GetCompoundButton(e) : Ask(e, &Input::NamedHeld);
+    return CompoundKeyEnums(e) ? GetCompoundButton(e) : ReadButton(e, &Input::NamedButtonHeld);
 }
 
 bool InputController_KeyName::GetButtonDown(KeyEnums e) const {
-    return CompoundKeyEnums(e) ? GetCompoundButtonDown(e) : Ask(e, &Input::NamedWentDown);
+    return CompoundKeyEnums(e) ? GetCompoundButtonDown(e) : ReadButton(e, &Input::NamedButtonWentDown);
 }
 
 bool InputController_KeyName::GetButtonUp(KeyEnums e) const {
-    return CompoundKeyEnums(e) ? GetCompoundButtonUp(e) : Ask(e, &Input::NamedWentUp);
+    return CompoundKeyEnums(e) ? GetCompoundButtonUp(e) : ReadButton(e, &Input::NamedButtonWentUp);
 }
 
 float InputController_KeyName::GetAxis(AxisEnums e) const {

@@ -7,13 +7,13 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// Reads tracked hand controllers: their buttons and axes by name, and where they are.
+/// Reads the buttons, axes and poses of tracked hand controllers. Buttons and axes are read by name.
 ///
-/// A controller is the left or the right one by its name. While it is connected, the rig's hand of that side
-/// follows it, and the input manager knows of it.
+/// A controller is for the left or the right hand if its name contains "Left" or "Right". While it's
+/// connected, the user's hand in the scene follows it, and InputManager lists this hand as present.
 class InputController_KeyName : public VR::InputController {
 public:
-    /// When set, only controllers whose name contains it count.
+    /// If not empty, controllers whose names don't contain this text are ignored.
     std::string ControllerName;
 
     using InputController::GetButton;
@@ -37,17 +37,18 @@ private:
     struct Device {
         std::string name;
         engine::TrackedNode node;
-        /// What follows it.
+        /// The hand that follows the controller.
         engine::Ref<engine::Transform> hand;
     };
 
     void UpdateTrackedControllers();
     void UpdateOrbixInput();
     void AddDevice(const std::string& name, engine::TrackedNode node);
-    bool Ask(VR::KeyEnums e, bool (engine::Input::*question)(std::string_view) const) const;
+    bool ReadButton(VR::KeyEnums e, bool (engine::Input::*question)(std::string_view) const) const;
 
     std::vector<Device> trackedControllers;
-    /// Buttons and axes have names once the first controller came.
+    /// True once the first controller was connected. Before that, buttons and axes have no names and can't be
+    /// read.
     bool m_named = false;
 };
 

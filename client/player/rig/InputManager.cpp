@@ -14,7 +14,7 @@ namespace {
 using GazeType = InputManager::GazeType;
 using Mode = InputManager::Mode;
 
-/// Whose pointers the user works with in each mode, in the order in which they appear.
+/// The pointer types that the user works with in each mode, in the order in which they are shown.
 constexpr struct {
     Mode mode;
     GazeType source;
@@ -71,7 +71,7 @@ bool InputManager::TypeActive(GazeType type) const {
     return curMode != Mode::Mouse && curMode != Mode::Touch && Uses(curMode, type);
 }
 
-// ---- Sources
+// ---- Pointer types that are present
 
 void InputManager::HandDetected(const std::string& name, GazeType type) {
     Add(type);
@@ -93,12 +93,12 @@ bool InputManager::Remove(GazeType type) {
     return true;
 }
 
-// ---- What is seen
+// ---- Showing and hiding
 
 void InputManager::ShowSource(GazeType type, bool show) {
     const GazeType hands =
         GazeType::LeftHand | GazeType::RightHand | GazeType::LeftHandGesture | GazeType::RightHandGesture;
-    if (Shares(hands, type))
+    if (HasAny(hands, type))
         ShowHand(type, show);
     else
         SetHeadGazeType(show ? type : GazeType::None);
@@ -106,7 +106,7 @@ void InputManager::ShowSource(GazeType type, bool show) {
 
 bool InputManager::ShowHand(GazeType type, bool show) {
     if (type != GazeType::LeftHand && type != GazeType::RightHand) return false;
-    // What isn't there has nothing to hide.
+    // Don't let Instance() create a MotionController just to hide a hand.
     if (!show && !MotionController::IsInstanceValid()) return false;
     const auto hand = MotionController::Instance()->GetHand(type);
     if (hand) hand->Owner().SetActive(show);

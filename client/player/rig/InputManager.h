@@ -8,10 +8,10 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// Knows whose pointers are present and which of them the user works with, and shows just those.
+/// Shows the pointers and hands that the user works with, and hides all others.
 ///
-/// The mode says what the user works with. Its pointers and hands appear when they are present, and go when
-/// the mode or the device does. While the manager is disabled it only keeps what it is told.
+/// The mode determines which pointers and hands the user works with. They are shown while their device is
+/// present. While the manager is disabled, it only stores the mode and the devices that are present.
 class InputManager : public VR::Singleton2<InputManager> {
 public:
     using GazeType = Teleport::GazeType;
@@ -19,9 +19,10 @@ public:
     enum class Mode : int32_t { Reticle, ReticleCountDown, Hand, HandGesture, Mouse, Touch };
     BOOST_DESCRIBE_NESTED_ENUM(Mode, Reticle, ReticleCountDown, Hand, HandGesture, Mouse, Touch)
 
-    /// A controller came or went, by its name.
+    /// Raised when a hand's controller has been connected or disconnected. Passes the controller's name and
+    /// the hand.
     engine::Event<std::string, GazeType> OnHandDetected, OnHandLost;
-    /// With the mode that was just entered.
+    /// Raised after the mode has changed, with the new mode.
     engine::Event<Mode> OnModeChange;
 
     Mode CurMode() const { return curMode; }
@@ -30,19 +31,21 @@ public:
     void HandDetected(const std::string& name, GazeType type);
     void HandLost(const std::string& name, GazeType type);
 
-    // --- Whose pointers are present; `type` may be a set
+    // --- The pointer types that are present. `type` can combine several
 
     void Add(GazeType type) { curGazeType = curGazeType | type; }
-    /// False when none of them was present.
+    /// Marks the pointer types in `type` as no longer present. Returns false if none of them was present.
     bool Remove(GazeType type);
-    bool Check(GazeType type) const { return Shares(curGazeType, type); }
-    /// Whether the present mode is that one pointer's. Mouse and Touch never are.
+    bool Check(GazeType type) const { return HasAny(curGazeType, type); }
+    /// Returns whether the user works with this pointer type in the current mode. Always returns false for
+    /// Mouse, for Touch and for combined types.
     bool TypeActive(GazeType type) const;
 
-    // --- What is seen of them. False when there is nothing to show or hide.
+    // --- Showing and hiding. Both functions return false if there is nothing to show or hide
 
     bool ShowHand(GazeType type, bool show);
-    /// Shows the head's pointer of that source alone; None hides all.
+    /// Shows the head's pointer of this type and hides the head's other pointers. GazeType::None hides all of
+    /// them.
     bool SetHeadGazeType(GazeType type);
 
     void OnCreated() override;
@@ -54,10 +57,11 @@ public:
 private:
     void OnModeEnter(Mode mode);
     void OnModeExit(Mode mode);
-    /// Of one source that came or went in the present mode.
+    /// Shows or hides the hand or the head's pointer that belongs to `type`.
     void ShowSource(GazeType type, bool show);
 
-    /// Head, mouse and fingers count as always present.
+    /// The pointer types that are present. Head, mouse and touch are present from the start; hands are added
+    /// when their controllers are connected.
     GazeType curGazeType = GazeType::Reticle | GazeType::ReticleCountDown | GazeType::Mouse | GazeType::Touch;
     Mode curMode = Mode::Reticle;
 };

@@ -15,10 +15,10 @@ namespace {
 
 constexpr Vector3 HandleSize{0.05f, 0.05f, 0.05f};
 
-void AddPart(SceneObject& handle, const char* name, engine::Asset<engine::Mesh> mesh, Vector3 place,
+void AddPart(SceneObject& handle, const char* name, engine::Asset<engine::Mesh> mesh, Vector3 position,
              Vector3 size) {
     SceneObject* part = SceneObject::Create(name, &handle);
-    part->Transform().SetLocalPose(place, {}, size);
+    part->Transform().SetLocalPose(position, {}, size);
     const auto renderer = part->AddComponent<engine::MeshRenderer>();
     renderer->SetMesh(std::move(mesh));
     renderer->SetSharedMaterial(
@@ -59,7 +59,8 @@ void InputSDKCreator::SetParentAndResetTransform(Transform* t, Transform* parent
     ResetTransform(t);
 }
 
-/// Smooth edges come from the pipeline's settings, for all cameras.
+/// Switches off HDR for the camera on `eye`. Doesn't change its anti-aliasing, since the pipeline's settings
+/// control that for all cameras.
 void InputSDKCreator::ResetCamera(SceneObject* eye) {
     const auto camera = eye ? eye->GetComponent<engine::Camera>() : nullptr;
     if (camera) camera->hdr = false;

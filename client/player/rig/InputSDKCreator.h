@@ -11,41 +11,43 @@ namespace Telvo::APPFramework::InputSDK {
 
 class Player;
 
-/// Builds the parts of the rig that no scene holds. Whatever is none is left out.
+/// Creates the parts of the rig (the object that represents the user) that no scene contains. Arguments may
+/// be null: parts that need them are left out.
 class InputSDKCreator {
 public:
     using SceneObject = engine::SceneObject;
     using Transform = engine::Transform;
 
-    /// An input controller without keys, and for head and hands their source's tag and, in the hands, a
-    /// pointing marker.
+    /// Adds an input controller without any keys, a CameraCtrl on the head and on each hand, and a handle in
+    /// each hand; see CreateHandle().
     static void Init(Player* player, SceneObject* Interlining, SceneObject* Head, SceneObject* leftEye,
                      SceneObject* rightEye, HeadController* headCtrl, MotionController* motionCtrl,
                      std::span<Hand* const> hands, Hand* leftHand, Hand* rightHand,
                      InputManager* inputManager);
-    /// A small ball with a bar behind it, which shows where a controller points.
+    /// Creates the marker that shows where a controller points: a small ball with a bar behind it.
     static SceneObject* CreateHandle();
 
-    /// No move, no turn, no stretch.
+    /// Resets the local position, rotation and scale.
     static void ResetTransform(Transform* t);
     static void SetParentAndResetTransform(Transform* t, Transform* parent);
     static void ResetCamera(SceneObject* eye);
     static void DestoryObject(SceneObject* obj);
 
-    /// The one that is there, or else a new one.
+    /// Returns the component of type T on the object. Adds one if there is none.
     template <typename T>
     static T* AddComponent(SceneObject& go) {
         return go.GetOrAddComponent<T>();
     }
-    /// On a new object of that name.
+    /// Creates an object with this name below `parent`, adds a component of type T to it, and returns the
+    /// component.
     template <typename T>
     static T* AddChild(const std::string& name, Transform* parent) {
         SceneObject* child = SceneObject::Create(name);
         SetParentAndResetTransform(&child->Transform(), parent);
         return child->AddComponent<T>();
     }
-    /// Puts a new input controller of the kind T under `parent`; the head and the hands listen to it from
-    /// then on.
+    /// Creates an input controller of type T below `parent`, and makes the head and the hands read their
+    /// buttons from it.
     template <typename T>
     static T* AddInputController(HeadController* headCtrl, MotionController* motionCtrl,
                                  SceneObject* parent) {

@@ -14,7 +14,7 @@ using engine::Vector2;
 using engine::Vector3;
 using engine::ui::TouchPhase;
 
-// ---- Its life
+// ---- Lifecycle
 
 void LaserPointer::OnCreated() {
     if (!pointer && pointerPrefab) pointer = engine::Instantiate(pointerPrefab->Root(), &Owner());
@@ -23,7 +23,8 @@ void LaserPointer::OnCreated() {
     }
     if (pointer) {
         pointerBaseScale = pointer->Transform().LocalScale();
-        // A mark needs no model: hands point with a dot, a gaze with what its shader paints.
+        // If the mark at the end of the ray has no mesh, give it one: a ball, or for a gaze a square on which
+        // a shader draws the mark.
         const auto shown = pointer->GetComponent<engine::Renderer>();
         const bool gazes = gazeType == GazeType::Reticle || gazeType == GazeType::ReticleCountDown;
         if (shown && !shown->Mesh())
@@ -42,7 +43,7 @@ void LaserPointer::OnStarted() {
     physicsRaycaster = GetComponent<engine::PhysicsRayCaster>();
     if (!physicsRaycaster) {
         physicsRaycaster = Owner().AddComponent<engine::PhysicsRayCaster>();
-        // Mouse and fingers have casters of their own.
+        // Disable the ray caster, so that the event system doesn't use it for the mouse and for fingers.
         physicsRaycaster->SetEnabled(false);
     }
     physicsRaycaster->eventMask = layerMask;
@@ -52,7 +53,7 @@ void LaserPointer::OnStarted() {
 void LaserPointer::OnEnabled() { LaserPointerProvider::AddLaserPointer(*this); }
 void LaserPointer::OnDisabled() { LaserPointerProvider::RemoveLaserPointer(*this); }
 
-// ---- On and off
+// ---- Enabling and locking
 
 void LaserPointer::AddRayRef() {
     if (++rayRefCount > 0) enableRay = true;
@@ -72,7 +73,7 @@ engine::Maybe<PointerEvent> LaserPointer::pointerEvent() const {
     return own ? own : Owner().GetComponentBelow<PointerEvent>(true);
 }
 
-// ---- Where it points
+// ---- Direction of the ray
 
 void LaserPointer::LookAt(Vector2 pixel) {
     const float width = static_cast<float>(head->PixelWidth()),
@@ -125,7 +126,7 @@ void LaserPointer::UpdatePointer(bool bHit) {
 
 void LaserPointer::ScalePointer() {
     if (!pointer || !head) return;
-    // Measured against a view of 120 degrees.
+    // Tangent of half of 120 degrees, the field of view for which `pointerScaleCoefficient` is meant.
     constexpr float Wide = 1.7320509f;
     const float distance = engine::Distance(pointer->Transform().Position(), head->Transform().Position());
     const float scale = pointerScaleCoefficient * distance *
@@ -133,7 +134,7 @@ void LaserPointer::ScalePointer() {
     pointer->Transform().SetLocalScale(pointerBaseScale * std::max(scale, pointerMinScale));
 }
 
-// ---- All of them
+// ---- The list of enabled pointers
 
 void LaserPointerProvider::AddLaserPointer(LaserPointer& pointer) {
     onAddLaserPointer.Raise(pointer);

@@ -16,10 +16,10 @@
 
 namespace Telvo::VR {
 
-/// The ray of one pointer: of the view's middle, a hand, the mouse or a finger.
+/// The ray of one pointer: a gaze through the centre of the view, a hand, the mouse or a finger.
 ///
-/// It says where it points and shows a mark there. What it meets and presses is the input module's work,
-/// which keeps its notes here.
+/// This class turns the ray and places a mark at its end. The input module, VRBaseInputModule, casts the ray
+/// and handles presses. It stores its state for each pointer here.
 class LaserPointer : public engine::Component {
 public:
     using GazeType = Teleport::GazeType;
@@ -27,82 +27,93 @@ public:
     // --- Set in the scene
 
     GazeType gazeType = GazeType::None;
-    /// The finger that a touch pointer follows.
+    /// Id of the finger that a touch pointer follows.
     int32_t id = 0;
-    /// The mark: a child of this object, or made from the template.
+    /// The mark at the end of the ray. If null, the mark is created from `pointerPrefab`. Without a prefab,
+    /// it's the first object below this one that has a PointerEvent.
     engine::Ref<engine::SceneObject> pointer;
     engine::Asset<engine::Template> pointerPrefab;
-    /// How far before the hit the mark lies.
+    /// Distance in metres by which the mark lies behind the point that the ray hits. The mark of a gaze is
+    /// visible there, since it's drawn in front of everything. The mark of a ControllerLaserPointer lies this
+    /// far in front of draggable objects, and directly on all others.
     float pointerDistance = 0.03f;
-    /// The mark grows with its distance from the head, from this size on.
+    /// Scale of the mark at the end of the ray: proportional to the mark's distance from the head and to
+    /// `pointerScaleCoefficient`, but at least `pointerMinScale`.
     float pointerMinScale = 1, pointerScaleCoefficient = 0.5f;
-    /// Where the mark lies without a hit, and how far the ray reaches.
+    /// In metres. `distDefault`: distance of the mark at the end of the ray while the ray hits nothing.
+    /// `distMax`: length of the ray.
     float distDefault = 7, distMax = 20;
     uint32_t layerMask = engine::layers::All;
-    /// The one that looks; found above when it isn't set.
+    /// The user's camera. If null, the nearest camera above this object is used.
     engine::Ref<engine::Camera> head;
 
-    // --- On and off
+    // --- Enabling and locking
 
     virtual bool EnableRay() const { return enableRay; }
     virtual void SetEnableRay(bool value) { enableRay = value; }
-    /// Several may want the ray: it is on from the first to the last of them.
+    /// Enables the ray. It stays enabled until ReleaseRayRef() has been called as often as this function.
     void AddRayRef();
     void ReleaseRayRef();
     virtual bool ShowRay() const { return showRay; }
     virtual void SetShowRay(bool value) { showRay = value; }
 
-    /// A locked pointer stays with its object, and presses nothing.
+    /// Locks the pointer to an object. Until UnLock(), the pointer stays on this object and presses nothing.
     virtual void Lock(engine::SceneObject* targetObject);
     virtual bool IsLocked() const { return rayPointerInLocked; }
     virtual void UnLock() { rayPointerInLocked = false; }
 
-    // --- Once a frame, from the input module
+    // --- Called by the input module once per frame
 
-    /// Before the cast: turns the ray and says from where on the screen it starts.
+    /// Called before the raycast. Turns the ray, and updates `ScreenCenterPosition`, `LaserScreenPosition`
+    /// and `raycastEnable`.
     virtual void UpdateLaserTransform();
-    /// After it: places the mark.
+    /// Called after the raycast. Places the mark at the end of the ray.
     virtual void UpdatePointer(bool bHit);
 
     engine::Maybe<PointerEvent> pointerEvent() const;
-    /// Calls the mark, where there is one. What it does wrong is logged.
+    /// Calls `event` on the PointerEvent of the mark at the end of the ray, if it has one. Logs exceptions.
     template <typename... Params>
-    void TellMark(void (PointerEvent::*event)(Params...), std::type_identity_t<Params>... args) const {
+    void CallPointerEvent(void (PointerEvent::*event)(Params...),
+                          std::type_identity_t<Params>... args) const {
         const auto mark = pointerEvent();
-        if (mark) engine::Guarded("Pointer's mark", [&] { (*mark.*event)(args...); });
+        if (mark) engine::CatchAndLog("Mark of a laser pointer", [&] { (*mark.*event)(args...); });
     }
 
-    // --- What it meets: this frame's hit and the last one's
+    // --- Hits: of this frame (`cur...`) and of the previous one (`pre...`)
 
     bool IsHit() const { return static_cast<bool>(curHitObject); }
     engine::ui::RaycastResult curHit, preHit;
     engine::Ref<engine::SceneObject> curHitObject, preHitObject;
-    /// All of this frame.
+    /// All hits of this frame.
     std::vector<engine::ui::RaycastResult> raycast_results;
 
-    /// The casts go through these. The camera draws nothing, and no other pointer uses the caster.
+    /// The camera and the ray caster for this pointer's raycasts. The camera draws nothing, and no other
+    /// pointer uses the ray caster.
     engine::Ref<engine::Camera> eventCamera;
     engine::Ref<engine::PhysicsRayCaster> physicsRaycaster;
     engine::Vector2 ScreenCenterPosition, LaserScreenPosition;
     bool raycastEnable = false;
 
-    // --- The input module's notes
+    // --- State that the input module keeps for this pointer
 
     struct Press {
-        /// When the trigger was let go; none while it is held.
+        /// Time at which the trigger was released; `std::nullopt` while it's held.
         std::optional<double> released;
-        /// The pressed object has heard of its release.
-        bool told = false;
-        /// While dragging: on whose plane, and where there it was last.
+        /// Whether the pressed object has been notified of the release.
+        bool releaseSent = false;
+        /// Set during a drag. `draggingRect`: the object that was pressed. `dragLastPos`: the pointer's last
+        /// position in the plane of this object; std::nullopt if the object has no RectangleTransform.
         engine::Ref<engine::SceneObject> draggingRect;
         std::optional<engine::Vector2> dragLastPos;
     };
     engine::ui::PointerData pointerData;
     Press press;
-    /// When the present target was met, and whether staying there has pressed it.
+    /// `hoverTime`: time at which the pointer reached its current target. `reticleClicked`: whether a gaze
+    /// has already clicked this target by staying on it.
     double hoverTime = 0;
     bool reticleClicked = false;
-    /// What the mark was told of.
+    /// The object under the pointer that reacts to presses, or null if there is none. The mark at the end of
+    /// the ray has been notified of this object.
     engine::Ref<engine::SceneObject> interactivePointer;
 
     void OnCreated() override;
@@ -116,12 +127,12 @@ public:
                          (enableRay, showRay), ())
 
 protected:
-    /// Fits the mark to its distance from the head.
+    /// Scales the mark at the end of the ray according to its distance from the head.
     void ScalePointer();
 
     bool enableRay = false, showRay = true;
     int32_t rayRefCount = 0;
-    /// Of the last hit within reach.
+    /// Distance of the last hit within `distMax`, in metres.
     float predist = 0;
     engine::Vector3 pointerBaseScale = engine::Vector3::One();
 
@@ -131,7 +142,7 @@ private:
     bool rayPointerInLocked = false;
 };
 
-/// All pointers that are enabled, in the order in which they came.
+/// Keeps a list of all enabled laser pointers, in the order in which they were enabled.
 class LaserPointerProvider {
 public:
     static inline engine::Event<LaserPointer&> onAddLaserPointer, onRemoveLaserPointer;
@@ -140,9 +151,9 @@ public:
     static void AddLaserPointer(LaserPointer& pointer);
     static void RemoveLaserPointer(LaserPointer& pointer);
     static void Lock(LaserPointer& pointer, engine::SceneObject* target) { onLock.Raise(pointer, target); }
-    /// Good until one comes or goes.
+    /// Returns the list. Copy it before you run code that may enable or disable pointers.
     static const std::vector<LaserPointer*>& GetLaserPointers() { return LaserPointers; }
-    /// The first one of exactly that source.
+    /// Returns the first enabled pointer of exactly this type, or null.
     static engine::Maybe<LaserPointer> GetLaserPointer(Teleport::GazeType type);
 
 private:

@@ -41,7 +41,8 @@ bool MotionController::GetButtonUp(KeyEnums key) const {
 
 namespace {
 
-/// The button that is meant when a hand is asked; none when it has no such button.
+/// Returns the button that `key` means on the hand `gazeType`, or `std::nullopt` if this hand has no such
+/// button.
 std::optional<VR::KeyEnums> ButtonOf(Teleport::GazeType gazeType, VR::KeyEnums key) {
     if (key < VR::KeyEnums::KeyCount) return key;
     const bool left = gazeType == Teleport::GazeType::LeftHand;

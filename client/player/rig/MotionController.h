@@ -6,9 +6,9 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// The rig's two hands, and what their controllers' buttons and axes say.
+/// Gives access to the user's two hands, and to the buttons and axes of their controllers.
 ///
-/// A frozen one answers that nothing is pressed, and its hands stay where they are.
+/// After SetFreezed(true), no button counts as pressed, all axes are 0, and the hands stay where they are.
 class MotionController : public VR::Singleton2<MotionController> {
 public:
     using GazeType = Teleport::GazeType;
@@ -19,12 +19,14 @@ public:
     engine::Ref<Hand> LeftHand, RightHand;
     engine::Ref<VR::InputController> inputCtrl;
 
-    // --- Buttons: held, went down in this frame, went up in this frame
+    // --- Buttons that are held, were pressed in this frame, or were released in this frame
 
     bool GetButton(KeyEnums key) const;
     bool GetButtonDown(KeyEnums key) const;
     bool GetButtonUp(KeyEnums key) const;
-    /// Of one hand: KeyEnums::Select is that hand's select button. A single button is asked as it is.
+    /// The next three functions check a button of the hand `gazeType`: KeyEnums::Select, for example, means
+    /// this hand's select button. If `key` already names a hand, like KeyEnums::SelectLeft, `gazeType` is
+    /// ignored.
     bool GetButton(GazeType gazeType, KeyEnums key) const;
     bool GetButtonDown(GazeType gazeType, KeyEnums key) const;
     bool GetButtonUp(GazeType gazeType, KeyEnums key) const;
@@ -35,17 +37,20 @@ public:
     // --- Axes
 
     float GetAxis(AxisEnums axis) const;
-    /// Of a touchpad or thumbstick, such as AxisEnums::TouchpadLeft; zero for single axes.
+    /// Returns both axes of a touchpad or thumbstick, such as AxisEnums::TouchpadLeft. Returns the zero
+    /// vector for a single axis.
     engine::Vector2 GetAxisEx(AxisEnums axis) const;
-    /// On which side of a touchpad the finger is, or where the stick is pushed; None within the threshold.
+    /// Returns the side of the touchpad on which the finger is, or to which the thumbstick is pushed. Returns
+    /// None if the distance from the centre is less than `threshold`.
     TouchpadAreaEnums GetTouchpadArea(AxisEnums axis, float threshold) const;
 
-    /// False when the device has no such thing.
+    /// Makes the hand's controller vibrate. Returns false if the device can't do that, or after
+    /// SetFreezed(true).
     bool TriggerHapticPulse(GazeType gazeType, uint16_t durationMicroSec);
     bool Freezed() const { return freezed; }
     void SetFreezed(bool value);
     engine::Maybe<Hand> GetHand(GazeType gazeType) const;
-    /// Logs the button that went down in this frame, for whoever sets up a controller.
+    /// Logs the button that was pressed in this frame. Helps to set up a new type of controller.
     void TestButtonDown() const;
 
     void OnCreated() override;

@@ -68,11 +68,12 @@ void Player::RemoveMoveListener(const MoveListener& action, bool InvokeImmediate
 
 namespace {
 
-/// Along the floor, of any length.
+/// Returns the direction in which the head faces, projected onto the floor. The vector isn't normalised.
 Vector3 FacingOf(const Quaternion& head, Vector3 up) {
     const Vector3 sight = head * Vector3::Forward(), facing = engine::ProjectOnPlane(sight, up);
     if (!(facing == Vector3())) return facing;
-    // It looks straight up or down: the chin or the top of the head points ahead.
+    // If the head looks straight up, the chin points ahead. If it looks straight down, the top of the head
+    // does.
     return head * (Dot(up, sight) > 0 ? -Vector3::Up() : Vector3::Up());
 }
 
@@ -109,12 +110,12 @@ void Player::SetTransformAsChild(engine::Transform* t) {
         &(trackingInterliningTransform ? *trackingInterliningTransform : OriginTransform()).Owner());
 }
 
-/// Where the head is in the interlining's space.
+/// Where the head is relative to `trackingInterliningTransform`, the parent of head and hands.
 struct Player::HeadPlace {
-    /// Beside the middle, on the floor.
-    Vector3 beside;
-    /// Turns its facing to the interlining's forward.
-    Quaternion ahead;
+    /// Horizontal offset from `trackingInterliningTransform` to the head, along this transform's axes.
+    Vector3 offset;
+    /// Rotation that makes the head face along the forward axis of `trackingInterliningTransform`.
+    Quaternion turn;
 };
 
 std::optional<Player::HeadPlace> Player::FindHead() const {
@@ -128,9 +129,9 @@ std::optional<Player::HeadPlace> Player::FindHead() const {
         return std::nullopt;
     }
     const Quaternion into = interlining->Rotation().Inverse();
-    const Vector3 place = into * (head->Position() - interlining->Position());
+    const Vector3 position = into * (head->Position() - interlining->Position());
     const Vector3 facing = FacingOf(into * head->Rotation(), Vector3::Up());
-    return HeadPlace{place.Level(), Quaternion::LookRotation(facing).Inverse()};
+    return HeadPlace{position.Horizontal(), Quaternion::LookRotation(facing).Inverse()};
 }
 
 void Player::ResetHead() {
@@ -138,22 +139,22 @@ void Player::ResetHead() {
     if (!head) return;
     const engine::Transform& root = OriginTransform();
     trackingInterliningTransform->SetPositionAndRotation(
-        root.Position() - root.Rotation() * (head->ahead * head->beside), root.Rotation() * head->ahead);
+        root.Position() - root.Rotation() * (head->turn * head->offset), root.Rotation() * head->turn);
 }
 
 void Player::ResetHeadPosition() {
     const auto head = FindHead();
     if (!head) return;
     engine::Transform& interlining = *trackingInterliningTransform;
-    interlining.SetPosition(OriginTransform().Position() - interlining.Rotation() * head->beside);
+    interlining.SetPosition(OriginTransform().Position() - interlining.Rotation() * head->offset);
 }
 
 void Player::ResetHeadRotation() {
     if (const auto head = FindHead())
-        trackingInterliningTransform->SetRotation(OriginTransform().Rotation() * head->ahead);
+        trackingInterliningTransform->SetRotation(OriginTransform().Rotation() * head->turn);
 }
 
-// ---- Heads to choose from
+// ---- The list of heads
 
 bool Player::AddHmdTransform(engine::Transform* t) {
     if (!t || std::find(hmdTransforms.begin(), hmdTransforms.end(), t) != hmdTransforms.end()) return false;

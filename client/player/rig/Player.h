@@ -8,11 +8,14 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// The rig: the object that stands for the user in a space, with head and hands.
+/// The rig: the object that represents the user in a space, with head and hands.
 ///
-/// Whoever moves the user moves its origin. Below that lies the interlining, the space in which the device
-/// reports where head and hands are; resetting the head shifts this one. The boot scene has the rig, it
-/// survives scene loads, and the session hangs the own avatar under it.
+/// To move the user, move the rig's origin, `trackingOriginTransform`. Below the origin is the interlining,
+/// the parent of head and hands: the device reports their poses relative to it. Resetting the head moves only
+/// the interlining.
+///
+/// The rig is part of the boot scene and survives scene loads. In a space, the user's avatar is a child of
+/// the rig.
 ///
 ///     Player::Instance()->SetFeetPositionAndLookDirection(arrival, {0, 0, 1});
 class Player : public TrackedRig<Player> {
@@ -23,15 +26,15 @@ public:
 
     std::vector<engine::Ref<Hand>> hands;
 
-    // --- Hands that are active
+    // --- Active hands
 
     int32_t handCount() const;
-    /// In their order; none when there are fewer.
+    /// Returns the active hand with index `i`, or null if there are fewer. Inactive hands aren't counted.
     engine::Maybe<Hand> GetHand(int32_t i) const;
     engine::Maybe<Hand> leftHand() const;
     engine::Maybe<Hand> rightHand() const;
 
-    // --- Moves in progress, counted: they may overlap
+    // --- Moves in progress. They can overlap: listeners are notified of the first start and of the last stop
 
     void StartTeleport();
     void StopTeleport();
@@ -39,32 +42,38 @@ public:
     void StopRotate();
     bool IsTeleporting() const { return teleportingFlag > 0; }
     bool IsRotating() const { return rotatingFlag > 0; }
-    /// Immediately: also hears at once of what is in progress, or that it ends.
+    /// The next two functions add or remove a listener. With `InvokeImmediately`, they also call the listener
+    /// once for each kind of move in progress: with a start event when adding, with a stop event when
+    /// removing.
     void AddMoveListener(const MoveListener& action, bool InvokeImmediately);
     void RemoveMoveListener(const MoveListener& action, bool InvokeImmediately);
 
     // --- Placing the user
 
     void SetFeetPosition(engine::Vector3 FeetPosition);
-    /// The head then looks along the direction, as far as the floor allows; no direction keeps its own.
+    /// Moves the feet to `FeetPosition`, and turns the rig so that the head faces `LookDirection`. Only the
+    /// horizontal part of `LookDirection` counts. If the direction is vertical, the rig isn't turned.
     void SetFeetPositionAndLookDirection(engine::Vector3 FeetPosition, engine::Vector3 LookDirection);
     void SetHeadRotation(const engine::Quaternion& HeadRotation);
-    /// Brings the head over the origin, and has it face the origin's way; or only one of the two.
+    /// Puts the head above the rig's origin and makes it face the same way as the origin. To do so, moves the
+    /// interlining, the parent of head and hands. ResetHeadPosition() only moves the head,
+    /// ResetHeadRotation() only turns it.
     void ResetHead();
     void ResetHeadPosition();
     void ResetHeadRotation();
-    /// Into the space of head and hands, where it stays in place.
+    /// Makes `t` a child of the interlining, the parent of head and hands, so that it moves with the rig. `t`
+    /// keeps its place in the world.
     void SetTransformAsChild(engine::Transform* t);
 
-    // --- Heads to choose from
+    // --- The list of heads, of which the first active one is used
 
-    /// False when it is there already.
+    /// Adds `t` to the list of heads. Returns false if it's already in the list.
     bool AddHmdTransform(engine::Transform* t);
     bool RemoveHmdTransform(engine::Transform* t);
-    /// Leaves the last one as the only active head.
+    /// Activates the last head in the list and deactivates all others.
     void SetLastHmdActive();
 
-    /// Takes no picture: kept for scripts that call it.
+    /// Does nothing. Kept for scripts that call it.
     void PlayerShotSelf() {}
 
     BOOST_DESCRIBE_CLASS(Player, (TrackedRig<Player>), (hands), (), ())
@@ -74,7 +83,8 @@ private:
     void Start(int32_t& flag, MoveEventType type);
     void Stop(int32_t& flag, MoveEventType type);
     struct HeadPlace;
-    /// None when there is no head to reset, with a log line when the rig is built wrongly.
+    /// Returns where the head is relative to `trackingInterliningTransform`, or `std::nullopt` if there is no
+    /// head to reset. Logs an error if this transform isn't between origin and head in the hierarchy.
     std::optional<HeadPlace> FindHead() const;
 
     MoveTeleportEvent _moveEvent;
@@ -85,8 +95,8 @@ private:
 
 namespace Telvo::VR {
 
-/// The rig as scene streaming and crowds see it: a head and its feet, without hands or moves. Both stand on
-/// one object.
+/// A simpler alternative to InputSDK::Player, on the same object. It knows the user's head and feet, but not
+/// the hands or moves in progress. Scene streaming and theatre audiences use it.
 class Player : public APPFramework::InputSDK::TrackedRig<Player> {
     BOOST_DESCRIBE_CLASS(Player, (APPFramework::InputSDK::TrackedRig<Player>), (), (), ())
 };

@@ -52,11 +52,11 @@ void PlayerInit::OnCreated() {
                           GetHands(), GetHand(Teleport::GazeType::LeftHand),
                           GetHand(Teleport::GazeType::RightHand), GetInputManager());
     if (!Utility::App::IsVR()) return;
-    // A headset's controllers have names, not keys.
+    // With a headset, read the buttons of the hand controllers, by name, instead of the keyboard.
     InputSDKCreator::AddInputController<InputController_KeyName>(head, motion, interlining);
-    // A window shows what one eye sees; a picture that is taken, what both do.
+    // Without a window, draw the views of both eyes, for screenshots. A window shows only one eye's view.
     if (engine::Settings::Get().headless) ShowBothEyes();
-    /// Degrees: lenses show more than a screen.
+    /// Field of view in degrees. It's wider than on a screen, since a headset's lenses show more.
     constexpr float Wide = 75;
     if (const auto eyes = GetHead() ? GetHead()->GetComponent<engine::Camera>() : nullptr)
         eyes->fieldOfView = Wide;

@@ -9,11 +9,11 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// Completes the rig on its object when the client starts: finds the rig's parts by their names and kinds and
-/// gives them an input controller and pointing markers.
+/// Add this to the rig, the object that represents the user. When the client starts, it finds the rig's
+/// parts, adds an input controller, and adds markers that show where the hands point.
 ///
-/// The names are "Interlining" right below the rig, "Head" below that, and "LeftEye" and "RightEye" below the
-/// head. What is missing is none.
+/// The parts are found by component type or by name: "Interlining" directly below the rig, "Head" below
+/// "Interlining", "LeftEye" and "RightEye" below "Head". The functions return null for missing parts.
 class PlayerInit : public engine::Component {
 public:
     engine::Maybe<Player> GetPlayer() const;

@@ -4,8 +4,8 @@
 
 namespace Telvo::VR {
 
-/// The mark of a pointer hears here what the pointer does. `isInteractive` says that a press would do
-/// something.
+/// Base class for the mark at the end of a pointer's ray. The input module calls its functions when the
+/// pointer enters, presses or drags an object. `isInteractive` tells whether the object reacts to a press.
 class PointerEvent : public engine::Component {
 public:
     using SceneObject = engine::SceneObject;

@@ -6,7 +6,7 @@ namespace Telvo::VR {
 
 namespace {
 
-/// The new distance from the goal.
+/// Moves the spring for `dt` seconds, and returns its new distance from the goal.
 float SpringStep(float distance, float& velocity, float smoothTime, float dt) {
     if (smoothTime <= 0) return velocity = 0;
     const float hardness = 2 / smoothTime;
@@ -18,8 +18,8 @@ float SpringStep(float distance, float& velocity, float smoothTime, float dt) {
 
 float Wrap(float degrees) { return std::fmod(std::fmod(degrees, 360.0f) + 360, 360.0f); }
 
-// A curve is its way in, from 0 to 1. The way out is the same backwards, and the way in and out is one half
-// of each.
+// A Curve is an ease-in function from 0 to 1. Ease-out is the same curve, mirrored. Ease-in-out joins the
+// two, each at half size.
 using Curve = float (*)(float);
 
 float In(Curve curve, float t) { return t <= 0 ? 0 : t >= 1 ? 1 : curve(t); }

@@ -2,14 +2,15 @@
 
 namespace Telvo::VR {
 
-/// Springs and easings. Those of one argument take and give 0 to 1.
+/// Spring and easing functions. The functions with one argument take and return values from 0 to 1.
 class Smoothing {
 public:
     static constexpr float HALF_PI = 1.5707964f;
 
-    /// One step of a spring that comes to rest at `to` without swinging; the smaller the time, the harder.
+    /// Moves a value from `from` towards `to` like a critically damped spring. Returns the value after `dt`
+    /// seconds, and updates `velocity`. The smaller `smoothTime`, the stiffer the spring.
     static float SpringSmooth(float from, float to, float& velocity, float smoothTime, float dt);
-    /// The same in degrees, by the shorter way.
+    /// Like SpringSmooth(), but for an angle in degrees, which turns in the shorter direction.
     static float SpringSmoothAngle(float from, float to, float& velocity, float smoothTime, float dt);
 
     static float QuadraticEaseIn(float from, float to, float& velocity, float acceleration, float dt);

@@ -6,12 +6,17 @@
 #include "engine/base/Log.h"
 #include "engine/scene/SceneObject.h"
 
-/// Something in the world that pointers and hands can act on: the base of all that reacts to them.
+/// An interactable: base class for components that react when pointers or hands act on their object. In spite
+/// of its name, it doesn't teleport the user; MoveTeleport does.
 ///
-/// Pointers gaze at it and pull their trigger over it; hands hover over it and hold it. Every call says whose
-/// pointer it is, so that several may act on one object at once. A subclass that reacts once for the object,
-/// whoever points, overrides the handlers without a source; one that tells sources apart overrides the
-/// others and calls the base. Both kinds share names: re-export what an override hides.
+/// A pointer that is aimed at the object gazes at it, and can pull its trigger there. A hand that touches the
+/// object hovers over it, and can hold it. Several pointers and hands can act on the object at once; the
+/// GazeType argument tells which one it is.
+///
+/// Gaze and hover events have two handlers each. To react only when the first pointer comes and the last one
+/// leaves, override the handler without a GazeType. To react to each pointer, override the handler with a
+/// GazeType, and call the base class there. Since both have the same name, an override hides the other one,
+/// so re-export it with `using`.
 ///
 ///     class Bell : public Teleport {
 ///     public:
@@ -20,14 +25,14 @@
 ///     };
 class Teleport : public engine::Component {
 public:
-    /// Whose pointer; a set of them has several bits.
+    /// Types of pointers and hands. Values can be combined, one bit for each type.
     enum class GazeType : int32_t {
         None = 0,
-        /// The middle of the view.
+        /// A gaze through the centre of the view.
         Reticle = 1,
         LeftHand = 2,
         RightHand = 4,
-        /// The middle of the view, which clicks by staying on a thing.
+        /// A gaze that clicks an object by staying on it.
         ReticleCountDown = 8,
         LeftHandGesture = 16,
         RightHandGesture = 32,
@@ -37,20 +42,23 @@ public:
     BOOST_DESCRIBE_NESTED_ENUM(GazeType, None, Reticle, LeftHand, RightHand, ReticleCountDown,
                                LeftHandGesture, RightHandGesture, Mouse, Touch)
 
-    /// While set, pointers pass it by.
+    /// If true, OnGazeEnter() and OnGazeStay() return false. The object still receives all events.
     bool disabled = false;
-    /// How many hovering hands may be entered at once; negative means all.
+    /// Maximum number of hands that can hover over the object at once; negative means no limit. Further hands
+    /// have to wait until another one leaves.
     int32_t m_HandLimit = -1;
-    /// Where a pointer last met it.
+    /// World position at which a hand's pointer or Reticle last hit the object.
     engine::Vector3 m_intersectionPosition;
-    /// In the order in which they came; the first m_HandLimit of them are entered.
+    /// All hands that hover over the object, in the order in which they came. Hands beyond `m_HandLimit` are
+    /// waiting: they cause no hover events.
     std::vector<GazeType> HoveringHands;
-    /// Who points at it, and whose hand is entered.
+    /// `mCurGazeType`: types of the pointers that gaze at the object. `mCurHoverType`: the hands that hover
+    /// over it, except those that are waiting because of `m_HandLimit`.
     GazeType mCurGazeType = GazeType::None, mCurHoverType = GazeType::None;
 
     virtual bool Disabled() const { return disabled; }
     virtual void SetDisabled(bool value) { disabled = value; }
-    /// Of all interactables on the same object.
+    /// Calls SetDisabled() for all interactables on the same object.
     void disabledAll(bool value);
 
     // --- Triggers
@@ -62,38 +70,39 @@ public:
     virtual void OnDrag(GazeType) {}
     virtual void OnEndDrag(GazeType) {}
 
-    // --- Hovering hands, as many as the limit lets in
+    // --- Called by hovering hands. Hands within `m_HandLimit` are passed on to the OnHover functions
 
     virtual void HoverEnter(GazeType type);
     virtual void HoverExit(GazeType type);
     virtual void HoverStay(GazeType type);
     int32_t HandLimit() const { return m_HandLimit; }
-    /// Lets hands in or puts them out at once.
+    /// Sets `m_HandLimit`. Calls OnHoverEnter() for waiting hands that the new limit allows, and
+    /// OnHoverExit() for hands that it no longer allows.
     void SetHandLimit(int32_t value);
 
-    // --- Gaze. The answers say whether it took notice.
+    // --- Gaze. OnGazeEnter() and OnGazeStay() return whether the object reacts to the gaze
 
-    /// The first pointer came.
+    /// Called when the first pointer reaches the object.
     virtual bool OnGazeEnter() { return !disabled; }
     virtual bool OnGazeStay(engine::Vector3 intersectionPosition);
-    /// The last one left.
+    /// Called when the last pointer has left the object.
     virtual void OnGazeExit() {}
     virtual bool OnGazeEnter(GazeType type);
     virtual bool OnGazeStay(GazeType type, engine::Vector3 intersectionPosition);
     virtual void OnGazeExit(GazeType type);
 
-    // --- Hands that are entered, and the hand that holds it
+    // --- Hands within `m_HandLimit` that hover over the object, and hands that hold it
 
-    /// The first hand came.
+    /// Called when the first hand starts to hover over the object. Hands beyond `m_HandLimit` don't count.
     virtual void OnHoverEnter() {}
-    /// The last one left.
+    /// Called when the last hand stops hovering over the object. Hands beyond `m_HandLimit` don't count.
     virtual void OnHoverExit() {}
     virtual void OnHoverEnter(GazeType type);
     virtual void OnHoverStay(GazeType) {}
     virtual void OnHoverExit(GazeType type);
     virtual void OnAttachedToHand(GazeType) {}
     virtual void OnDetachedFromHand(GazeType) {}
-    /// In every frame in which that hand holds it on top of others.
+    /// Called in each frame while a hand holds the object, unless the hand has grabbed another object since.
     virtual void OnAttachStay(GazeType) {}
     virtual void OnHandFocusAcquired(GazeType) {}
     virtual void OnHandFocusLost(GazeType) {}
@@ -108,23 +117,23 @@ constexpr Teleport::GazeType operator&(Teleport::GazeType a, Teleport::GazeType 
     return Teleport::GazeType(int32_t(a) & int32_t(b));
 }
 constexpr Teleport::GazeType operator~(Teleport::GazeType a) { return Teleport::GazeType(~int32_t(a)); }
-/// Whether the two sets have anything in common.
-constexpr bool Shares(Teleport::GazeType a, Teleport::GazeType b) {
+/// Returns whether `a` and `b` have a type in common.
+constexpr bool HasAny(Teleport::GazeType a, Teleport::GazeType b) {
     return (a & b) != Teleport::GazeType::None;
 }
 
-/// Calls `tell` with every interactable on the object, and answers whether there is any. One that fails is
-/// logged, and the others still hear of it.
+/// Calls `tell` for each interactable (Teleport component) on the object. If a call throws, logs the
+/// exception and goes on with the next one. Returns whether the object has any interactables.
 template <typename Tell>
-bool TellInteractables(engine::SceneObject* object, Tell&& tell) {
+bool ForEachInteractable(engine::SceneObject* object, Tell&& tell) {
     if (!object) return false;
-    // A handler may add or remove others.
+    // Collect the interactables first, since `tell` may add or remove components.
     boost::container::small_vector<engine::Ref<Teleport>, 4> receivers;
     for (engine::Component* component : object->Components()) {
         if (auto* receiver = dynamic_cast<Teleport*>(component)) receivers.emplace_back(receiver);
     }
     for (const engine::Ref<Teleport>& receiver : receivers) {
-        if (receiver) engine::Guarded("Interactable", [&] { tell(*receiver); });
+        if (receiver) engine::CatchAndLog("Interactable", [&] { tell(*receiver); });
     }
     return !receivers.empty();
 }

@@ -13,7 +13,7 @@ using engine::ui::InputSource;
 using engine::ui::PointerData;
 using engine::ui::RaycastResult;
 
-// ---- What pointers do
+// ---- Pointer events
 
 bool TeleportEventListener::OnGazeEnter(GazeType type) {
     onHoverEnter.Raise(type);
@@ -33,13 +33,13 @@ void TeleportEventListener::OnTriggerUp(GazeType type) { onTriggerUp.Raise(type)
 
 namespace {
 
-/// Things that one tap can reach.
-constexpr size_t HitCount = 6;
+/// A tap can reach at most this many colliders under the finger, starting with the nearest.
+constexpr size_t MaxHits = 6;
 
-/// What lies under the pointer on canvases; things in the world don't count.
+/// Finds the objects under the pointer on canvases. Leaves out objects in the world.
 void CastCanvases(const PointerData& pointer, std::vector<RaycastResult>& results) {
     results.clear();
-    if (const auto system = engine::ui::EventSystem::Current()) system->CastAll(pointer, results);
+    if (const auto system = engine::ui::EventSystem::Current()) system->RaycastAll(pointer, results);
     std::erase_if(results, [](const RaycastResult& result) {
         return !result.object || !dynamic_cast<engine::ui::GraphicRayCaster*>(result.caster.Get());
     });
@@ -63,7 +63,7 @@ void TeleportEventListener::OnFrame() {
     if (!camera) return;
     const auto hits = engine::physics::RaycastAll(camera->ScreenPointToRay(input.TapPosition()),
                                                   engine::physics::Unbounded, clickLayerMask);
-    const auto end = hits.begin() + static_cast<ptrdiff_t>(std::min(hits.size(), HitCount));
+    const auto end = hits.begin() + static_cast<ptrdiff_t>(std::min(hits.size(), MaxHits));
     if (std::none_of(hits.begin(), end, [&](const engine::RayHit& hit) { return &hit.Object() == &Owner(); }))
         return;
     PointerData pointer;

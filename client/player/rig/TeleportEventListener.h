@@ -17,25 +17,26 @@ class PlayerThirdCamera;
 
 namespace Telvo::Zuzi::QEL::MetaCore::Event {
 
-/// Tells others what pointers do to its object, and hears taps on the object's own collider through the
-/// third-person camera.
+/// Raises events when pointers act on its object. Also raises onTriggerClick when the user taps the object's
+/// own collider in the view of the third-person camera.
 ///
-/// A tap counts when the finger goes down, unless it is on a canvas. What acts on it should wait for the
-/// release: the finger may yet turn the view.
+/// A tap is reported as soon as the finger touches the screen. Wait for the finger's release before you act
+/// on a tap, since the finger may still begin to turn the view. Taps on canvases aren't reported.
 ///
 ///     lamp.AddComponent<TeleportEventListener>()->onTriggerClick += {&lamp, [&](GazeType) { Switch(); }};
 class TeleportEventListener : public Teleport {
 public:
     engine::Event<GazeType> onTriggerClick, onTriggerDown, onTriggerUp, onHoverEnter, onHoverExit;
-    /// A bit for each layer on which a tap may meet something.
+    /// Bit mask of the layers whose colliders a tap can hit.
     uint32_t clickLayerMask = engine::layers::All;
 
-    /// Objects with these names let taps through to the world.
+    /// Names of objects on canvases that let taps through to the world.
     static const std::vector<std::string> ignoreRemoveRayCastObjName;
-    /// Whether the mouse, or the finger that stands for it, is over a canvas. Both arguments are filled.
+    /// Returns whether the mouse or the finger is over a canvas. Stores the position of the mouse or finger
+    /// in `eventData`, and the canvas objects at this position in `raycastResults`.
     static bool IsClickOverUI(engine::ui::PointerData& eventData,
                               std::vector<engine::ui::RaycastResult>& raycastResults);
-    /// Whether the only finger has just come down on a canvas.
+    /// Returns whether a single finger is on the screen and has touched a canvas in this frame.
     static bool IsClickOverUI2();
 
     using Teleport::OnGazeEnter;
@@ -53,7 +54,7 @@ public:
                          (), ())
 
 private:
-    /// None while there is no rig with one.
+    /// Returns the third-person camera, or null while there is none.
     engine::Camera* ClickCamera();
 
     engine::Ref<PlayerThirdCamera> playerThirdCamerapri;

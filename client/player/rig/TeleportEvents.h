@@ -2,7 +2,8 @@
 
 #include "engine/base/Event.h"
 
-/// Events of the rig that listeners join by a binding, which they switch on and off.
+/// Events about teleports and turns of the user, and bindings that connect a callback to an event. A binding
+/// has no effect until it's enabled.
 ///
 ///     TeleportEvents::Action<float> turned(Turned, {this, &Compass::OnTurned});
 ///     turned.SetEnabled(true);
@@ -21,7 +22,7 @@ private:
     engine::Event<Args...> m_event;
 };
 
-/// Without arguments: the base of all bindings.
+/// Action<> is the base class of all bindings. Action<Args...> is a binding for events with these arguments.
 template <typename... Args>
 class Action;
 
@@ -33,7 +34,8 @@ public:
     void SetEnabled(bool enabled) { Enable(enabled); }
 };
 
-/// One callback and the event that it belongs to, which has to outlive the binding's use.
+/// Connects one callback to an event while the binding is enabled. The event must outlive the binding. The
+/// destructor doesn't disconnect the callback.
 template <typename... Args>
 class Binding : public Action<> {
 public:
@@ -41,7 +43,7 @@ public:
         : _event(event), action(std::move(action)) {}
 
     void Enable(bool enabled) override {
-        // It may be on already.
+        // Remove the callback first, so that it's never connected twice.
         _event.Remove(action);
         if (enabled) _event.Listen(action);
     }

@@ -19,11 +19,11 @@ std::optional<TouchEventModule::Touch> TouchEventModule::CurrentTouch() {
     }
     if (curFingerId != 0) return std::nullopt;
     const uint64_t frame = engine::Application::Get().clock.FrameCount();
-    if (std::exchange(lastUpdateFrame, frame) != frame) Simulate();
+    if (std::exchange(lastUpdateFrame, frame) != frame) SimulateTouch();
     return currentTouch;
 }
 
-void TouchEventModule::Simulate() {
+void TouchEventModule::SimulateTouch() {
     const InputSource& input = InputSource::Current();
     const bool held = input.ButtonHeld(0);
     currentTouch.reset();
@@ -41,21 +41,21 @@ void TouchEventModule::Simulate() {
         currentTouch = simulatorTouch = Touch{0, TouchPhase::Began, input.MousePosition()};
 }
 
-std::optional<TouchEventModule::Touch> TouchEventModule::Ask(bool orbixEditor) {
+std::optional<TouchEventModule::Touch> TouchEventModule::ReadTouch(bool orbixEditor) {
     orbixEditorMode = orbixEditor;
     return CurrentTouch();
 }
 
 bool TouchEventModule::TriggerPressDown(bool orbixEditor) {
-    const auto touch = Ask(orbixEditor);
+    const auto touch = ReadTouch(orbixEditor);
     return touch && touch->phase == TouchPhase::Began;
 }
 bool TouchEventModule::TriggerPressing(bool orbixEditor) {
-    const auto touch = Ask(orbixEditor);
+    const auto touch = ReadTouch(orbixEditor);
     return touch && touch->phase != TouchPhase::Ended && touch->phase != TouchPhase::Cancelled;
 }
 bool TouchEventModule::TriggerPressUp(bool orbixEditor) {
-    const auto touch = Ask(orbixEditor);
+    const auto touch = ReadTouch(orbixEditor);
     return touch && touch->phase == TouchPhase::Ended;
 }
 

@@ -7,18 +7,20 @@
 
 namespace Telvo::VR {
 
-/// The finger that a touch pointer follows, and its trigger.
+/// Tracks the finger that a touch pointer follows, and reports its touches as presses of a trigger.
 ///
-/// For trying on a desktop the mouse can stand for the first finger: the queries say so by `orbixEditor`.
+/// For tests on a desktop, the mouse can act as the first finger.
 class TouchEventModule : public Singleton<TouchEventModule> {
 public:
     using Touch = engine::ui::TouchPoint;
 
     void SetTouchID(int32_t fingerId) { curFingerId = fingerId; }
-    /// None while that finger is away.
+    /// Returns the current touch of the tracked finger, or `std::nullopt` while this finger isn't on the
+    /// screen.
     std::optional<Touch> CurrentTouch();
 
-    // Came down in this frame, is down, left in this frame.
+    // The next three functions return whether the finger touched the screen in this frame, is on the screen,
+    // or was lifted in this frame. `orbixEditor`: pass true to use the mouse as the first finger.
     bool TriggerPressDown(bool orbixEditor);
     bool TriggerPressing(bool orbixEditor);
     bool TriggerPressUp(bool orbixEditor);
@@ -28,8 +30,8 @@ public:
     }
 
 private:
-    std::optional<Touch> Ask(bool orbixEditor);
-    void Simulate();
+    std::optional<Touch> ReadTouch(bool orbixEditor);
+    void SimulateTouch();
 
     std::optional<Touch> currentTouch, simulatorTouch;
     uint64_t lastUpdateFrame = 1;

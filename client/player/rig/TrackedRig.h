@@ -6,31 +6,37 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// How much of the head a rig follows: as the device says, only its turns, or its moves too.
+/// How a rig should follow the head. Default: as the device supports it; ThreeDof: rotation only; SixDof:
+/// rotation and position. The client ignores this value and always uses what the device reports.
 BOOST_DEFINE_ENUM_CLASS(TrackingKind, Default, ThreeDof, SixDof)
 
-/// Where the user's head, eyes and feet are: what the rig `T` and its small twin have in common.
+/// Base class of InputSDK::Player and VR::Player that knows where the user's head, eyes and feet are. `T` is
+/// the derived class.
 template <typename T>
 class TrackedRig : public VR::Singleton2<T> {
 public:
     using Origin = TrackingKind;
 
     Origin origin = Origin::Default;
-    /// What walking and turning moves; the rig itself unless the scene says otherwise.
+    /// The rig's origin, which moves when the user walks or turns. By default the rig's own object.
     engine::Ref<engine::Transform> trackingOriginTransform;
-    /// Below the origin and above the head: the space in which the device reports poses.
+    /// The interlining: an object between the origin and the head. The poses that the device reports are
+    /// relative to the interlining.
     engine::Ref<engine::Transform> trackingInterliningTransform;
     engine::Ref<engine::SceneObject> leftEye, rightEye;
-    /// The first active one is the head.
+    /// Objects that can be the user's head. The first active one is used.
     std::vector<engine::Ref<engine::Transform>> hmdTransforms;
 
-    /// None when no head is active.
+    /// Returns the user's head, or null if none is active.
     engine::Maybe<engine::Transform> hmdTransform() const;
-    /// Above the origin, in the origin's own measure; 0 without a head.
+    /// Returns the height of the head above the origin, divided by the origin's scale. Returns 0 without a
+    /// head.
     float eyeHeight() const;
-    /// On the origin's floor, below the head.
+    /// Returns where the user's feet probably are: below the head, at the height of the rig's origin. Without
+    /// a head, returns the origin's position.
     engine::Vector3 feetPositionGuess() const;
-    /// Along the floor, of any length: where the body faces.
+    /// Returns the direction in which the body probably faces, projected onto the floor. The vector isn't
+    /// normalised.
     engine::Vector3 bodyDirectionGuess() const;
 
     void OnCreated() override;

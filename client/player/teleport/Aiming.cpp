@@ -1,4 +1,4 @@
-// What is seen, heard and felt while somebody aims.
+// The part of MoveTeleport that handles aiming: what the user sees, hears and feels.
 
 #include <cmath>
 
@@ -22,7 +22,7 @@ void Show(const Ref<engine::Transform>& place, bool shown) {
     if (place && place->Owner().Active() != shown) place->Owner().SetActive(shown);
 }
 
-void Put(const Ref<engine::Transform>& place, Vector3 position) {
+void MoveTo(const Ref<engine::Transform>& place, Vector3 position) {
     if (place) place->SetPosition(position);
 }
 
@@ -33,7 +33,7 @@ void PlayOnce(const Ref<engine::AudioSource>& source, const Asset<engine::AudioC
     source->Play();
 }
 
-void PutInto(const Ref<engine::AudioSource>& source, engine::Transform& place) {
+void AttachSource(const Ref<engine::AudioSource>& source, engine::Transform& place) {
     if (!source) return;
     source->Owner().SetParent(&place.Owner());
     source->Transform().SetLocalPosition({});
@@ -41,7 +41,7 @@ void PutInto(const Ref<engine::AudioSource>& source, engine::Transform& place) {
 
 }  // namespace
 
-// ---- Begin and end
+// ---- Starting and ending
 
 void MoveTeleport::ShowPointer(Hand& hand) {
     if (!visible) {
@@ -61,12 +61,12 @@ void MoveTeleport::ShowPointer(Hand& hand) {
         }
     }
     const bool other = !(pointerHand == &hand);
-    GiveHoverBack();
+    RestoreHover();
     pointerHand = &hand;
     pointerStartTransform = &hand.GetAttachmentTransform("Attach_ControllerTip");
-    TakeHover(hand);
-    PutInto(pointerAudioSource, *pointerStartTransform);
-    PutInto(loopingAudioSource, *pointerStartTransform);
+    SuspendHover(hand);
+    AttachSource(pointerAudioSource, *pointerStartTransform);
+    AttachSource(loopingAudioSource, *pointerStartTransform);
     if (other) PlayOnce(pointerAudioSource, pointerStartSound);
 }
 
@@ -74,7 +74,7 @@ void MoveTeleport::HidePointer() {
     if (visible) pointerHideStartTime = engine::Now();
     visible = false;
     if (pointerHand) {
-        GiveHoverBack();
+        RestoreHover();
         if (loopingAudioSource) loopingAudioSource->Stop();
         PlayOnce(pointerAudioSource, pointerStopSound);
     }
@@ -92,14 +92,14 @@ void MoveTeleport::HideTeleportPointer() {
     if (pointerHand) HidePointer();
 }
 
-void MoveTeleport::HideAfterTheirTime() {
+void MoveTeleport::HideExpiredObjects() {
     if (visible && engine::Now() > pointerShowStartTime + activateObjectTime)
         Show(onActivateObjectTransform, false);
     if (!visible && engine::Now() > pointerHideStartTime + deactivateObjectTime)
         Show(onDeactivateObjectTransform, false);
 }
 
-void MoveTeleport::TakeHover(Hand& hand) {
+void MoveTeleport::SuspendHover(Hand& hand) {
     const auto held = hand.currentAttachedObject();
     allowTeleportWhileAttached = held ? held->GetComponent<AllowTeleportWhileAttachedToHand>() : nullptr;
     if (allowTeleportWhileAttached && !allowTeleportWhileAttached->overrideHoverLock) return;
@@ -107,7 +107,7 @@ void MoveTeleport::TakeHover(Hand& hand) {
     hand.HoverLockGo(nullptr);
 }
 
-void MoveTeleport::GiveHoverBack() {
+void MoveTeleport::RestoreHover() {
     const Hover before = std::exchange(originalHover, {});
     if (!before.hand) return;
     if (before.locked)
@@ -116,8 +116,9 @@ void MoveTeleport::GiveHoverBack() {
         before.hand->HoverUnlockGo(nullptr);
 }
 
-/// The rig, which carries them while they are needed, stays when this object goes.
-void MoveTeleport::CallBackSounds() {
+/// Destroys the audio sources that were moved to the user's hand and head, since hand and head outlive this
+/// object.
+void MoveTeleport::DestroyMovedSounds() {
     for (const auto* source : {&pointerAudioSource, &loopingAudioSource, &headAudioSource}) {
         if (*source && !(*source)->Owner().IsWithin(Owner())) (*source)->Owner().Destroy();
     }
@@ -146,13 +147,13 @@ void MoveTeleport::FadeMarkersIn() {
 void MoveTeleport::HighlightSelected(engine::Maybe<TeleportMarkerBase> hitMarker) {
     if (pointedAt.marker == hitMarker) {
         if (!hitMarker || engine::Distance(prevPointedAtPosition, pointedAt.place) <= 1) return;
-        Pulse(*hitMarker);
+        SendHapticPulse(*hitMarker);
         return;
     }
     if (pointedAt.marker) pointedAt.marker->Highlight(false);
     if (hitMarker) {
         hitMarker->Highlight(true);
-        Pulse(*hitMarker);
+        SendHapticPulse(*hitMarker);
         PlayOnce(reticleAudioSource, goodHighlightSound);
     } else {
         PlayOnce(reticleAudioSource, badHighlightSound);
@@ -160,7 +161,7 @@ void MoveTeleport::HighlightSelected(engine::Maybe<TeleportMarkerBase> hitMarker
     if (loopingAudioSource) loopingAudioSource->SetVolume(hitMarker ? loopingAudioMaxVolume : 0);
 }
 
-void MoveTeleport::Pulse(const TeleportMarkerBase& marker) {
+void MoveTeleport::SendHapticPulse(const TeleportMarkerBase& marker) {
     constexpr uint16_t Firm = 800, Faint = 100;  // microseconds
     prevPointedAtPosition = pointedAt.place;
     if (pointerHand)
@@ -178,7 +179,8 @@ void MoveTeleport::UpdatePointer() {
     if (!pointerStartTransform || !teleportArc) return;
     const Vector3 start = pointerStartTransform->Position(), direction = pointerStartTransform->Forward();
     const auto head = player->hmdTransform();
-    // Steeply up, or up and backwards.
+    // The user can't teleport while the hand points more than 49 degrees upwards or, if it also points
+    // backwards, more than 30 degrees.
     const float rising = direction.y, ahead = head ? engine::Dot(direction, head->Forward()) : 1;
     const bool badAngle = (rising > 0.75f && ahead > 0) || (rising > 0.5f && ahead < 0);
 
@@ -194,13 +196,13 @@ void MoveTeleport::UpdatePointer() {
     const Vector3 end = met ? hit.point : teleportArc->GetArcPositionAtTime(teleportArc->arcDuration);
     ShowTarget(valid, badAngle, hit);
 
-    Put(destinationReticleTransform, pointedAt.place);
+    MoveTo(destinationReticleTransform, pointedAt.place);
     if (reticleAudioSource) reticleAudioSource->Transform().SetPosition(pointedAt.place);
     for (const Place* place :
          {&invalidReticleTransform, &onActivateObjectTransform, &onDeactivateObjectTransform}) {
-        Put(*place, end);
+        MoveTo(*place, end);
     }
-    Put(offsetReticleTransform, end - FeetOffset());
+    MoveTo(offsetReticleTransform, end - FeetOffset());
     if (pointerLine) pointerLine->SetPoints({start, end});
 }
 
@@ -224,11 +226,11 @@ void MoveTeleport::SetPointerColor(Colour color) {
 void MoveTeleport::UpdateInvalidReticle(bool shown, const RayHit& hit) {
     Show(invalidReticleTransform, shown);
     if (!shown || !invalidReticleTransform) return;
-    constexpr float Near = 0.4f, Far = 2, Flat = 15;  // metres, degrees
+    constexpr float Near = 0.4f, Far = 2, Flat = 15;  // metres; Flat: degrees
     const Vector3 up = Vector3::Up();
     const bool level = hit.normal == Vector3() || engine::Angle(hit.normal, up) < Flat;
     const Quaternion target = Quaternion::FromTo(up, level ? up : hit.normal);
-    // A tenth of the way in a sixtieth of a second.
+    // Turn by a tenth of the remaining angle in each sixtieth of a second.
     const float seconds = engine::FrameTime();
     invalidReticleRotation = engine::Slerp(invalidReticleRotation, target, 1 - std::pow(0.9f, seconds * 60));
     const auto head = player->hmdTransform();
@@ -239,14 +241,14 @@ void MoveTeleport::UpdateInvalidReticle(bool shown, const RayHit& hit) {
     invalidReticleTransform->SetLocalScale(Vector3::One() * scale);
 }
 
-// ---- Where the floor is
+// ---- Debug view of the floor below the target
 
 void MoveTeleport::OnFixedStep() {
     const float length = floorFixupMaximumTraceDistance;
     if (!visible || !debugFloor || length <= 0 || !dynamic_cast<TeleportArea*>(pointedAt.marker.Get()))
         return;
     if (!floorDebugSphere || !floorDebugLine) return;
-    // Slightly askew, or the line would be a dot to whoever looks down.
+    // Tilt the line slightly. A vertical line would look like a dot from above.
     const Vector3 way{0.01f, -1, 0};
     RayHit hit;
     const bool found =

@@ -2,7 +2,8 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// This folder's component types.
+/// Registers this folder's components, such as MoveTeleport, so that scenes and templates can refer to them
+/// by name.
 void RegisterTeleportTypes();
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -23,7 +23,7 @@ void ClipPlayer::Play() {
 void ClipPlayer::OnFrame() {
     if (!m_playing) return;
     const double time = engine::Now() - m_since;
-    m_pose.Show(Owner(), time, 0, 1);
+    m_pose.Apply(Owner(), time, 0, 1);
     if (!m_clip->loops && time >= m_clip->length) Stop();
 }
 

@@ -7,17 +7,18 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// Plays one of its clips on its own object and those below it, for as long as it is told to.
+/// Plays an animation clip on its object and the objects below it, until Stop() is called or the clip ends.
 class ClipPlayer : public engine::Component {
 public:
     std::vector<engine::Asset<engine::AnimationClip>> clips;
 
-    /// By the clip's name. One that isn't there leaves it without a clip.
+    /// Chooses the clip for Play() by its name, and stops the current one. If no clip has this name, Play()
+    /// does nothing.
     void SetClip(const std::string& name);
     const engine::Asset<engine::AnimationClip>& Clip() const { return m_clip; }
-    /// From the beginning, unless it plays already.
+    /// Plays the chosen clip from the beginning. Does nothing while it's already playing.
     void Play();
-    /// The pose stays as it is.
+    /// Stops the clip. The objects keep their current pose.
     void Stop() { m_playing = false; }
     bool IsPlaying() const { return m_playing; }
 

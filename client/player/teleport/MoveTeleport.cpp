@@ -13,10 +13,10 @@ using engine::Vector3;
 
 namespace {
 
-/// Seconds after which a held area or stick acts again.
+/// Seconds after which turning or stepping back repeats while the touchpad or the thumbstick is held.
 constexpr double touchpadActionInterval = 1;
 
-engine::Ref<MoveTeleport>& Registered() {
+engine::Ref<MoveTeleport>& StoredInstance() {
     static engine::Ref<MoveTeleport>& instance = *new engine::Ref<MoveTeleport>;
     return instance;
 }
@@ -28,8 +28,8 @@ void Hide(const engine::Ref<engine::SceneObject>& object) {
 }  // namespace
 
 Maybe<MoveTeleport> MoveTeleport::instance() {
-    if (!Registered()) Registered() = engine::Scenes::Get().FindFirst<MoveTeleport>();
-    return Registered().Get();
+    if (!StoredInstance()) StoredInstance() = engine::Scenes::Get().FindFirst<MoveTeleport>();
+    return StoredInstance().Get();
 }
 
 engine::PropertyName MoveTeleport::TintColor() {
@@ -37,12 +37,12 @@ engine::PropertyName MoveTeleport::TintColor() {
     return name;
 }
 
-// ---- Life
+// ---- Lifecycle
 
 void MoveTeleport::OnCreated() {
-    Registered() = this;
+    StoredInstance() = this;
     pointerLine = Owner().GetComponentBelow<engine::LineRenderer>(true);
-    if (pointVisibleMaterial) fullTintAlpha = pointVisibleMaterial->ColourOf(TintColor()).a;
+    if (pointVisibleMaterial) fullTintAlpha = pointVisibleMaterial->ColourOrDefault(TintColor()).a;
     teleportArc = GetComponent<TeleportArc>();
     if (teleportArc) teleportArc->traceLayerMask = traceLayerMask;
     if (loopingAudioSource) loopingAudioMaxVolume = loopingAudioSource->Volume();
@@ -83,37 +83,37 @@ void MoveTeleport::OnStarted() {
 void MoveTeleport::OnDisabled() { HidePointer(); }
 
 void MoveTeleport::OnDestroyed() {
-    CallBackSounds();
+    DestroyMovedSounds();
     if (!player) return;
-    NoteTeleportEnd();
+    ReportTeleportEnd();
     if (turn.running) player->StopRotate();
 }
 
-// ---- Frames
+// ---- Updates in each frame
 
 void MoveTeleport::OnFrame() {
     if (!player) return;
-    // Whoever is on the way arrives, with a controller or without.
+    // Continue moves that have begun, even if the controller has been disconnected.
     const float seconds = engine::FrameTime();
-    StepGlide(seconds);
-    StepTurn(seconds);
+    UpdateGlide(seconds);
+    UpdateTurn(seconds);
     const auto hand = player->rightHand();
     if (!hand) {
         if (visible) HidePointer();
         lastTouchpadAreas.clear();
         return;
     }
-    UpdateVisibility(active ? UpdateActions(*hand) : nullptr);
+    UpdateVisibility(active ? HandleTouchpad(*hand) : nullptr);
     if (visible) {
         UpdatePointer();
         if (meshFading) FadeMarkersIn();
     }
-    HideAfterTheirTime();
+    HideExpiredObjects();
 }
 
-Maybe<Hand> MoveTeleport::UpdateActions(Hand& hand) {
+Maybe<Hand> MoveTeleport::HandleTouchpad(Hand& hand) {
     using Area = TouchpadAreaEnums;
-    // An area counts from the beginning of a press to its end, wherever the finger goes.
+    // A press counts for the area of the touchpad in which it began, wherever the finger moves.
     Area area = Area::None, last = Area::None;
     const auto latched = lastTouchpadAreas.find(hand.InstanceId());
     if (latched != lastTouchpadAreas.end()) last = latched->second;
@@ -126,13 +126,13 @@ Maybe<Hand> MoveTeleport::UpdateActions(Hand& hand) {
     }
 
     if (visible && last == Area::Front && area != Area::Front && pointerHand == &hand) TryTeleportPlayer();
-    StepOnArea(area, area != last);
+    HandleArea(area, area != last);
     const bool aims = area == Area::Front && last != Area::Front;
-    StepOnStick(MotionController::Instance()->GetAxisEx(AxisEnums::TouchpadRight));
+    HandleStick(MotionController::Instance()->GetAxisEx(AxisEnums::TouchpadRight));
     return aims ? &hand : nullptr;
 }
 
-void MoveTeleport::StepOnArea(TouchpadAreaEnums area, bool pressed) {
+void MoveTeleport::HandleArea(TouchpadAreaEnums area, bool pressed) {
     const auto acts = [&](double& last) {
         if (!pressed && engine::Now() < last + touchpadActionInterval) return false;
         last = engine::Now();
@@ -153,7 +153,7 @@ void MoveTeleport::StepOnArea(TouchpadAreaEnums area, bool pressed) {
     }
 }
 
-void MoveTeleport::StepOnStick(Vector2 stick) {
+void MoveTeleport::HandleStick(Vector2 stick) {
     const auto acts = [](bool pushed, double& last) {
         if (!pushed || engine::Now() <= last + touchpadActionInterval) return false;
         last = engine::Now();
@@ -170,7 +170,7 @@ void MoveTeleport::StepOnStick(Vector2 stick) {
 }
 
 void MoveTeleport::UpdateVisibility(Maybe<Hand> hand) {
-    // What a hand has let go no longer has a say.
+    // If the hand no longer holds the object that allowed the user to teleport, forget this permission.
     const auto holder = pointerHand ? pointerHand : player->rightHand();
     if (allowTeleportWhileAttached && holder->currentAttachedObject() != &allowTeleportWhileAttached->Owner())
         allowTeleportWhileAttached = nullptr;
@@ -187,7 +187,7 @@ void MoveTeleport::UpdateVisibility(Maybe<Hand> hand) {
 
 namespace {
 
-/// The controller that a hand shows isn't held by anybody.
+/// Returns the object that the hand holds, or null. The controller's model doesn't count.
 Maybe<engine::SceneObject> HeldBy(Hand& hand) {
     const auto held = hand.currentAttachedObject();
     return held == hand.curControllerObject() ? nullptr : held;
@@ -203,7 +203,7 @@ bool MoveTeleport::IsEligibleForTeleport(Hand* hand) const {
     return allow && allow->teleportAllowed;
 }
 
-bool MoveTeleport::RightButton(Hand* hand, bool (MotionController::*asks)(VR::KeyEnums) const) const {
+bool MoveTeleport::CheckRightTouchpad(Hand* hand, bool (MotionController::*asks)(VR::KeyEnums) const) const {
     if (!IsEligibleForTeleport(hand) || hand->gazeType != Hand::GazeType::RightHand) return false;
     const auto controllers = MotionController::Instance();
     return (controllers.Get()->*asks)(VR::KeyEnums::TouchpadPressedRight) ||
@@ -211,13 +211,13 @@ bool MoveTeleport::RightButton(Hand* hand, bool (MotionController::*asks)(VR::Ke
 }
 
 bool MoveTeleport::GetTouchpadPressing(Hand* hand) const {
-    return RightButton(hand, &MotionController::GetButton);
+    return CheckRightTouchpad(hand, &MotionController::GetButton);
 }
 bool MoveTeleport::WasTeleportButtonPressed(Hand* hand) const {
-    return RightButton(hand, &MotionController::GetButtonDown);
+    return CheckRightTouchpad(hand, &MotionController::GetButtonDown);
 }
 bool MoveTeleport::WasTeleportButtonReleased(Hand* hand) const {
-    return RightButton(hand, &MotionController::GetButtonUp);
+    return CheckRightTouchpad(hand, &MotionController::GetButtonUp);
 }
 
 namespace {

@@ -9,33 +9,38 @@
 #include "client/player/teleport/TeleportArc.h"
 #include "client/player/teleport/TeleportCameraMask.h"
 #include "client/player/teleport/TeleportMarkerBase.h"
+#include "client/player/teleport/TeleportRules.h"
 #include "client/player/teleport/TeleportSettings.h"
-#include "client/player/teleport/TraceMarks.h"
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// Moves the user of a headset about with the right hand's touchpad: aim and let go, step back, turn.
+/// Lets the user of a headset move with the right hand's touchpad: hold its front to aim a teleport and
+/// release it to start, press its back to step back, press a side to turn.
 ///
-/// One stands in a scene, with a TeleportArc on its object. It collects the targets of the loaded scenes
-/// once, when it starts, so it comes with them or after them. The rig outlives it.
+/// A scene has one MoveTeleport, with a TeleportArc on the same object. It collects the targets of the loaded
+/// scenes only once, when it starts, so they must be loaded before it or together with it. MoveTeleport is
+/// destroyed with its scene, while the rig, the object that represents the user, stays.
 ///
-/// MoveTeleport.cpp has its frames and the buttons, Aiming.cpp what is seen while somebody aims, and
-/// Moves.cpp how the rig gets about.
+/// MoveTeleport.cpp has the updates for each frame and the buttons, Aiming.cpp what the user sees while
+/// aiming, and Moves.cpp the moves of the rig.
 class MoveTeleport : public TeleportSettings {
 public:
     using TouchpadAreaEnums = VR::TouchpadAreaEnums;
     using AxisEnums = VR::AxisEnums;
 
-    /// The one that is there; none without one.
+    /// Returns the MoveTeleport of the loaded scenes, or null if there is none.
     static engine::Maybe<MoveTeleport> instance();
     static engine::PropertyName TintColor();
 
-    // --- Events. A marker is none where no target was aimed at.
+    // --- Events. The marker is the target of the teleport, and may be null
 
     using MarkerEvent = TeleportEvents::Event<TeleportMarkerBase*>;
     using MarkerAction = TeleportEvents::Action<TeleportMarkerBase*>;
-    /// With the seconds until then.
+    /// Raised when the user has chosen a target in another scene. Passes the seconds until the teleport.
+    /// Other code has to load the scene.
     inline static TeleportEvents::Event<float> ChangeScene;
+    /// `PlayerPre`: raised before a teleport. `Player`: raised once the teleport has started.
+    /// `PlayerArrived`: raised when the user has arrived.
     inline static MarkerEvent PlayerPre, Player, PlayerArrived;
     inline static TeleportEvents::Event<> PlayerRotationStart, PlayerRotationStop;
 
@@ -56,25 +61,27 @@ public:
         return {PlayerRotationStop, std::move(action)};
     }
 
-    // --- What it does now
+    // --- Current state
 
     bool Active() const { return active; }
     void SetActive(bool value) { active = value; }
-    /// Somebody aims.
+    /// Returns whether the user is choosing where to teleport. The arc and the targets are visible then.
     bool Visible() const { return visible; }
     bool IsTeleporting() const { return glide.running; }
     bool IsRotation() const { return turn.running; }
     engine::Maybe<Hand> PointerHand() const { return pointerHand.Get(); }
 
-    // --- For others
+    // --- Moves that other components request
 
-    /// Brings the feet there, without the events. `OnArrive` is called when they are.
+    /// Moves the user's feet to `position` and calls `OnArrive` on arrival. Raises none of the events
+    /// PlayerPre, Player and PlayerArrived.
     void TeleportPlayerToPosition(engine::Vector3 position, std::function<void()> OnArrive = nullptr);
     void HideTeleportPointer();
-    /// Call it in every frame: moves the rig as the stick is held, also through walls.
+    /// Moves the rig in the direction in which the thumbstick is pushed, even through walls. Call this in
+    /// each frame.
     void PlayerMove4DirectionStickLogic(AxisEnums moveLogicHandAxis);
 
-    // --- The buttons of a hand, which may be none
+    // --- Buttons of a hand. `hand` may be null
 
     bool IsEligibleForTeleport(Hand* hand) const;
     bool GetTouchpadPressing(Hand* hand) const;
@@ -97,20 +104,20 @@ private:
     using Rig = InputSDK::Player;
     using Marker = engine::Ref<TeleportMarkerBase>;
 
-    /// Where the user wants to go.
+    /// A target, and the point on it at which the user aims.
     struct Landing {
         Marker marker;
         engine::Vector3 place;
     };
 
-    // --- Frames
+    // --- Updates in each frame
 
-    /// The hand that begins to aim in this frame; none when nobody does.
-    engine::Maybe<Hand> UpdateActions(Hand& hand);
-    void StepOnArea(TouchpadAreaEnums area, bool pressed);
-    void StepOnStick(engine::Vector2 stick);
+    /// Handles the hand's touchpad. Returns the hand if it starts to aim in this frame, otherwise null.
+    engine::Maybe<Hand> HandleTouchpad(Hand& hand);
+    void HandleArea(TouchpadAreaEnums area, bool pressed);
+    void HandleStick(engine::Vector2 stick);
     void UpdateVisibility(engine::Maybe<Hand> hand);
-    bool RightButton(Hand* hand, bool (MotionController::*asks)(VR::KeyEnums) const) const;
+    bool CheckRightTouchpad(Hand* hand, bool (MotionController::*asks)(VR::KeyEnums) const) const;
     engine::Vector3 FeetOffset() const;
 
     // --- Aiming
@@ -121,14 +128,14 @@ private:
     void ShowTarget(bool valid, bool badAngle, const engine::RayHit& hit);
     void UpdateInvalidReticle(bool shown, const engine::RayHit& hit);
     void HighlightSelected(engine::Maybe<TeleportMarkerBase> hitMarker);
-    void Pulse(const TeleportMarkerBase& marker);
+    void SendHapticPulse(const TeleportMarkerBase& marker);
     void SetPointerColor(engine::Colour color);
     void FadeMarkersIn();
-    void HideAfterTheirTime();
+    void HideExpiredObjects();
     void ActivateMarkers(bool unlight);
-    void TakeHover(Hand& hand);
-    void GiveHoverBack();
-    void CallBackSounds();
+    void SuspendHover(Hand& hand);
+    void RestoreHover();
+    void DestroyMovedSounds();
 
     // --- Moves
 
@@ -137,15 +144,17 @@ private:
     void TeleportPlayer();
     void TeleportBack();
     void TurnPlayer(float degrees);
-    /// False while the user turns.
+    /// Moves the rig's origin to `target`, smoothly or at once. Returns false and does nothing while the user
+    /// is being turned.
     bool MoveOriginTo(engine::Vector3 target);
-    void Arrive();
-    void StepGlide(float seconds);
-    void StepTurn(float seconds);
-    void PlayMask();
-    /// Both may be called in any number: the rig counts one teleport until it has ended.
-    void NoteTeleport();
-    void NoteTeleportEnd();
+    void NotifyArrival();
+    void UpdateGlide(float seconds);
+    void UpdateTurn(float seconds);
+    void PlayMaskEffect();
+    /// The next two functions tell the rig that a teleport has started or ended. Repeated calls have no
+    /// effect.
+    void ReportTeleportStart();
+    void ReportTeleportEnd();
 
     engine::Ref<Rig> player;
     engine::Ref<TeleportArc> teleportArc;
@@ -163,7 +172,8 @@ private:
     engine::Quaternion invalidReticleRotation;
     float loopingAudioMaxVolume = 0;
 
-    /// What the pointing hand touched before.
+    /// What a hand touched before it started to aim, and whether its hovering was locked. RestoreHover()
+    /// restores this state.
     struct Hover {
         engine::Ref<Hand> hand;
         bool locked = false;
@@ -175,24 +185,28 @@ private:
     std::map<int32_t, TouchpadAreaEnums> lastTouchpadAreas;
     double lastTeleportBackTime = 0, lastTurnLeftTime = 0, lastTurnRightTime = 0;
 
-    /// Chosen when the press ended; whoever aims again meanwhile doesn't change it.
-    Landing released;
-    engine::TaskHandle waiting;
-    /// Where the present move leads; none when a caller gave only a place.
+    /// Destination of the next teleport, as chosen when the user released the touchpad. Aiming again before
+    /// the teleport doesn't change it.
+    Landing nextLanding;
+    engine::TaskHandle teleportTask;
+    /// Target of the current move. Null if the move was requested by TeleportPlayerToPosition().
     Marker teleportingToMarker;
     std::function<void()> OnTeleportArrive;
-    bool noted = false;
+    bool teleportReported = false;
     struct {
         bool running = false;
         engine::Vector3 from, to;
         float time = 0;
-        /// Where it has brought the origin, in its parent's space.
+        /// Local position of the rig's origin after the last step of the smooth move. If it has changed
+        /// since, other code has moved the user.
         engine::Vector3 last;
     } glide;
     struct {
         bool running = false;
         engine::Quaternion from, to;
-        /// In the parent's space, which may move meanwhile, and in the world.
+        /// `parent`: parent of the rig's origin, for example a vehicle that moves during the turn. The other
+        /// four: the origin's position at the start and the end of the turn, relative to `parent` and in
+        /// world space.
         engine::Ref<engine::Transform> parent;
         engine::Vector3 localFrom, localTo, worldFrom, worldTo;
         float time = 0;

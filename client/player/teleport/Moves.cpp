@@ -1,4 +1,4 @@
-// How the rig gets about: teleports, steps back, turns, and moves that others ask for.
+// The part of MoveTeleport that moves the user: teleports, steps back, turns, and moves for other components.
 
 #include "client/player/teleport/MoveTeleport.h"
 #include "client/player/teleport/TeleportArea.h"
@@ -15,10 +15,11 @@ using engine::Vector3;
 
 namespace {
 
-/// Seconds: a glide and its mask end with the frame that comes this close to their time.
-constexpr float Rounding = 1e-4f;
+/// Tolerance in seconds: a smooth move ends in the frame that comes this close to its end time.
+/// TeleportCameraMask has the same tolerance, so that the mask ends in the same frame.
+constexpr float Tolerance = 1e-4f;
 
-/// The nearest thing that isn't marked to be passed through.
+/// Finds the nearest hit. Ignores objects with an IgnoreTeleportTrace.
 bool Trace(const engine::Ray& ray, float length, uint32_t layers, RayHit& hit) {
     for (const RayHit& met : engine::physics::RaycastAll(ray, length, layers)) {
         const auto mark = met.Object().GetComponent<IgnoreTeleportTrace>();
@@ -34,9 +35,9 @@ bool Trace(const engine::Ray& ray, float length, uint32_t layers, RayHit& hit) {
 // ---- Teleports
 
 void MoveTeleport::TryTeleportPlayer() {
-    if (!visible || waiting.Running() || !pointedAt.marker || pointedAt.marker->locked) return;
-    released = pointedAt;
-    const auto* point = dynamic_cast<TeleportPoint*>(released.marker.Get());
+    if (!visible || teleportTask.Running() || !pointedAt.marker || pointedAt.marker->locked) return;
+    nextLanding = pointedAt;
+    const auto* point = dynamic_cast<TeleportPoint*>(nextLanding.marker.Get());
     double delay = teleportFadeTime;
     if (point && point->teleportType == TeleportPoint::TeleportPointType::SwitchToNewScene) {
         delay *= 3;
@@ -49,51 +50,51 @@ void MoveTeleport::TryTeleportPlayer() {
         headAudioSource->SetClip(teleportSound);
         headAudioSource->Play();
     }
-    waiting = StartTask(TeleportLater(delay));
+    teleportTask = StartTask(TeleportLater(delay));
 }
 
 engine::Task<> MoveTeleport::TeleportLater(double seconds) {
     co_await engine::Seconds(seconds);
-    teleportingToMarker = released.marker;
+    teleportingToMarker = nextLanding.marker;
     TeleportPlayer();
 }
 
 void MoveTeleport::TeleportPlayer() {
     OnTeleportArrive = nullptr;
-    NoteTeleport();
-    PlayerPre.Send(released.marker.Get());
+    ReportTeleportStart();
+    PlayerPre.Send(nextLanding.marker.Get());
 
     const Marker target = teleportingToMarker;
     const auto* point = dynamic_cast<TeleportPoint*>(target.Get());
     if (point && point->teleportType == TeleportPoint::TeleportPointType::SwitchToNewScene) {
         teleportingToMarker = nullptr;
-        NoteTeleportEnd();
+        ReportTeleportEnd();
         return point->TeleportToScene();
     }
-    Vector3 place = point ? point->Transform().Position() : released.place;
+    Vector3 position = point ? point->Transform().Position() : nextLanding.place;
     RayHit floor;
     if (dynamic_cast<TeleportArea*>(target.Get()) && floorFixupMaximumTraceDistance > 0 &&
-        engine::physics::Raycast({place - Vector3{0, 0.05f, 0}, -Vector3::Up()}, floor,
+        engine::physics::Raycast({position - Vector3{0, 0.05f, 0}, -Vector3::Up()}, floor,
                                  floorFixupMaximumTraceDistance, floorFixupTraceLayerMask))
-        place = floor.point;
+        position = floor.point;
 
     bool moves = false;
     if (target && target->ShouldMovePlayer())
-        moves = MoveOriginTo(place + FeetOffset());
+        moves = MoveOriginTo(position + FeetOffset());
     else if (target)
-        target->TeleportPlayer(released.place);
-    Player.Send(released.marker.Get());
+        target->TeleportPlayer(nextLanding.place);
+    Player.Send(nextLanding.marker.Get());
     if (target) target->Highlight(false);
     if (moves) return;
     teleportingToMarker = nullptr;
-    NoteTeleportEnd();
+    ReportTeleportEnd();
 }
 
 void MoveTeleport::TeleportPlayerToPosition(Vector3 position, std::function<void()> OnArrive) {
     if (!player || !player->trackingOriginTransform) return;
-    // The last one to say where the user goes is right; a turn is over at once.
-    waiting.Stop();
-    StepTurn(2 * teleportLerpTime);
+    // The latest request wins: cancel a teleport that hasn't begun yet, and complete a turn at once.
+    teleportTask.Stop();
+    UpdateTurn(2 * teleportLerpTime);
     teleportingToMarker = nullptr;
     OnTeleportArrive = std::move(OnArrive);
     MoveOriginTo(position + FeetOffset());
@@ -107,7 +108,8 @@ void MoveTeleport::TeleportBack() {
 
     const Vector3 up = origin->Up(), sight = head->Forward();
     Vector3 ahead = engine::ProjectOnPlane(sight, up);
-    // Whoever looks straight down has the top of the head ahead, and straight up, the chin.
+    // If the user looks straight down, the top of the head points ahead. If the user looks straight up, the
+    // chin does.
     if (ahead == Vector3()) ahead = engine::Dot(sight, up) > 0 ? -head->Up() : head->Up();
     const Vector3 back = -ahead.Normalised();
 
@@ -119,7 +121,7 @@ void MoveTeleport::TeleportBack() {
     const auto marker = hit.Object().GetComponentAbove<TeleportMarkerBase>();
     if (!marker || !marker->HitValid(hit) || marker->locked) return;
 
-    NoteTeleport();
+    ReportTeleportStart();
     PlayerPre.Send(marker);
     teleportingToMarker = marker;
     OnTeleportArrive = nullptr;
@@ -127,58 +129,58 @@ void MoveTeleport::TeleportBack() {
     Player.Send(marker);
     if (moves) return;
     teleportingToMarker = nullptr;
-    NoteTeleportEnd();
+    ReportTeleportEnd();
 }
 
-// ---- Glides
+// ---- Smooth moves (glides)
 
 bool MoveTeleport::MoveOriginTo(Vector3 target) {
     const auto& origin = player->trackingOriginTransform;
     if (turn.running || !origin) return false;
     if (teleportLerpOn) {
         glide = {true, origin->Position(), target, 0};
-        PlayMask();
+        PlayMaskEffect();
         return true;
     }
     origin->SetPosition(target);
     if (teleportingToMarker) teleportingToMarker->Highlight(false);
-    Arrive();
+    NotifyArrival();
     return true;
 }
 
-void MoveTeleport::StepGlide(float seconds) {
+void MoveTeleport::UpdateGlide(float seconds) {
     const auto& origin = player->trackingOriginTransform;
     if (!glide.running || !origin) return;
     if (glide.time > 0 && !(origin->LocalPosition() == glide.last)) {
-        // Somebody else has put the user elsewhere: there they stay.
+        // Other code has moved the user since the last step, so leave the user there.
         glide.running = false;
-        return Arrive();
+        return NotifyArrival();
     }
     glide.time += seconds;
-    glide.running = glide.time < teleportLerpTime - Rounding;
+    glide.running = glide.time < teleportLerpTime - Tolerance;
     origin->SetPosition(glide.running ? engine::Lerp(glide.from, glide.to, glide.time / teleportLerpTime)
                                       : glide.to);
     glide.last = origin->LocalPosition();
-    if (!glide.running) Arrive();
+    if (!glide.running) NotifyArrival();
 }
 
-void MoveTeleport::Arrive() {
-    // Whoever hears of it may start the next move.
+void MoveTeleport::NotifyArrival() {
+    // Reset the members before notifying anyone, since a listener may start the next move.
     const Marker marker = std::exchange(teleportingToMarker, nullptr);
     const auto arrived = std::exchange(OnTeleportArrive, nullptr);
     if (marker) PlayerArrived.Send(marker.Get());
-    if (!glide.running) NoteTeleportEnd();
+    if (!glide.running) ReportTeleportEnd();
     if (!marker && arrived) arrived();
 }
 
-void MoveTeleport::NoteTeleport() {
-    if (!std::exchange(noted, true)) player->StartTeleport();
+void MoveTeleport::ReportTeleportStart() {
+    if (!std::exchange(teleportReported, true)) player->StartTeleport();
 }
-void MoveTeleport::NoteTeleportEnd() {
-    if (std::exchange(noted, false)) player->StopTeleport();
+void MoveTeleport::ReportTeleportEnd() {
+    if (std::exchange(teleportReported, false)) player->StopTeleport();
 }
 
-void MoveTeleport::PlayMask() {
+void MoveTeleport::PlayMaskEffect() {
     if (teleportCameraMaskOn && cameraMask) cameraMask->StartMaskEffect(teleportLerpTime);
 }
 
@@ -186,8 +188,8 @@ void MoveTeleport::PlayMask() {
 
 void MoveTeleport::TurnPlayer(float degrees) {
     const auto& origin = player->trackingOriginTransform;
-    if (!player->hmdTransform() || !origin || glide.running || turn.running || waiting.Running()) return;
-    // About the feet, which aren't where the origin is.
+    if (!player->hmdTransform() || !origin || glide.running || turn.running || teleportTask.Running()) return;
+    // Turn the user about the feet, which are usually not at the rig's origin.
     const Quaternion by = Quaternion::AngleAxis(degrees, origin->Up()), rotation = by * origin->Rotation();
     const Vector3 offset = FeetOffset(), target = origin->Position() - (offset - by * offset);
     player->StartRotate();
@@ -207,14 +209,14 @@ void MoveTeleport::TurnPlayer(float degrees) {
             .worldFrom = origin->Position(),
             .worldTo = target,
             .time = 0};
-    PlayMask();
+    PlayMaskEffect();
 }
 
-void MoveTeleport::StepTurn(float seconds) {
+void MoveTeleport::UpdateTurn(float seconds) {
     const auto& origin = player->trackingOriginTransform;
     if (!turn.running || !origin) return;
     turn.time += seconds;
-    turn.running = turn.time < teleportLerpTime - Rounding;
+    turn.running = turn.time < teleportLerpTime - Tolerance;
     const float share = turn.running ? turn.time / teleportLerpTime : 1;
     engine::Transform* parent = origin->Parent();
     if (!(turn.parent == parent)) {
@@ -230,10 +232,10 @@ void MoveTeleport::StepTurn(float seconds) {
     player->StopRotate();
 }
 
-// ---- With the stick
+// ---- Moving with the thumbstick
 
 void MoveTeleport::PlayerMove4DirectionStickLogic(AxisEnums moveLogicHandAxis) {
-    // A glide ends as soon as anything else moves the user.
+    // Wait until a smooth move has ended: moving the user now would stop it halfway.
     if (!active || glide.running) return;
     if (!player || !player->trackingOriginTransform) {
         engine::LogError("[Vask] trackingOriginTransform not found");

@@ -1,6 +1,6 @@
 #include "client/player/teleport/TeleportArc.h"
 
-#include "client/player/teleport/TraceMarks.h"
+#include "client/player/teleport/TeleportRules.h"
 #include "engine/scene/Application.h"
 
 namespace Telvo::APPFramework::InputSDK {
@@ -9,7 +9,7 @@ using engine::RayHit;
 using engine::SceneObject;
 using engine::Vector3;
 
-// ---- The flight
+// ---- The path
 
 void TeleportArc::SetArcData(Vector3 position, Vector3 velocity, bool gravity, bool pointerAtBadAngle) {
     startPos = position;
@@ -104,7 +104,7 @@ bool TeleportArc::DrawArc(RayHit& hitInfo) {
         HideLineSegments(0);
         return true;
     }
-    // What has crawled past the hand leaves its tail there.
+    // Draw the visible part of the dash that is just leaving the hand.
     if (start > segmentBreak) DrawArcSegment(line++, 0, std::min(start - segmentBreak, hitTime));
     while (line < lineRenderers.size()) {
         const float end = start + step, last = std::min({end, arcDuration, hitTime});

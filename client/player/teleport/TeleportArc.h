@@ -7,19 +7,20 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// The way of a thing that is thrown from the hand: where it first meets something, drawn as dashes that
-/// crawl along.
+/// The arc with which the user aims a teleport: the path of an object thrown from the hand, up to the first
+/// thing that it hits. The arc is drawn as dashes that move along it.
 class TeleportArc : public engine::Component {
 public:
-    /// Steps in time, each a dash at most.
+    /// Number of time steps in which the path is traced. Also the maximum number of dashes.
     int32_t segmentCount = 60;
     float thickness = 0.01f;
-    /// Seconds of flight, and of the gaps between dashes.
+    /// Lengths in seconds of flight, since the arc is the path of a thrown object. `arcDuration`: length of
+    /// the whole arc. `segmentBreak`: length of the gap between two dashes.
     float arcDuration = 3, segmentBreak = 0.025f;
-    /// Seconds of flight that the dashes crawl in a second.
+    /// Speed of the dashes along the arc. 1 is the speed of the thrown object whose path the arc shows.
     float arcSpeed = 0.2f;
     engine::Asset<engine::Material> material;
-    /// A bit for each layer that stops it.
+    /// Bit mask of the layers that stop the arc.
     uint32_t traceLayerMask = 0;
 
     void SetArcData(engine::Vector3 position, engine::Vector3 velocity, bool gravity, bool pointerAtBadAngle);
@@ -27,7 +28,7 @@ public:
 
     virtual void Show();
     virtual void Hide();
-    /// Whether it meets something, and what.
+    /// Draws the arc. Returns whether it hits something, and stores the hit in `hitInfo`.
     virtual bool DrawArc(engine::RayHit& hitInfo);
     virtual void SetColor(engine::Colour color);
 
@@ -40,11 +41,11 @@ public:
                          (), ())
 
 protected:
-    /// What a hit time says when nothing is met.
+    /// Hit time of an arc that hits nothing.
     static constexpr float Never = engine::physics::Unbounded;
 
-    /// The first thing on the ray that `passes` doesn't let through. It looks a little beyond the end: nothing
-    /// may lie hidden between two pieces of the way.
+    /// Finds the first hit that stops the arc. `passes` returns whether the arc passes through a hit. The ray
+    /// extends slightly beyond `length`, so that no collider is missed between two pieces of the arc.
     template <typename Passes>
     bool Trace(const engine::Ray& ray, float length, engine::RayHit& hit, Passes&& passes) const;
     float StepTime() const { return arcDuration / static_cast<float>(segmentCount); }

@@ -4,7 +4,7 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// A floor on which one can land anywhere.
+/// A teleport target on which the user can land anywhere, such as a floor.
 class TeleportArea : public TeleportSurface {
     BOOST_DESCRIBE_CLASS(TeleportArea, (TeleportSurface), (), (), ())
 };

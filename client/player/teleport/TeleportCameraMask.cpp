@@ -64,8 +64,8 @@ void TeleportCameraMask::StartMaskEffect(float duration, float targetDist) {
 void TeleportCameraMask::OnFrame() {
     if (!m_inMaskEffect) return SetEnabled(false);
     m_effectAccumTime += engine::FrameTime();
-    constexpr float Rounding = 1e-4f;  // seconds
-    if (m_effectAccumTime > m_effectDuration - Rounding) {
+    constexpr float Tolerance = 1e-4f;  // seconds
+    if (m_effectAccumTime > m_effectDuration - Tolerance) {
         m_effectAccumTime = m_effectDuration;
         m_inMaskEffect = false;
     }

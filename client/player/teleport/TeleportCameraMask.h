@@ -7,24 +7,27 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// Darkens the edges of its camera's picture while the user is moved, which keeps people from getting sick.
+/// Darkens the edges of its camera's view while a teleport or turn moves the user. This helps against motion
+/// sickness.
 ///
-/// The one on the head leads those on the eyes. It only draws while it is needed.
+/// The mask on the head's camera also starts the masks on the cameras of the eyes. Each mask is disabled
+/// while it has nothing to darken.
 class TeleportCameraMask : public engine::Component, public engine::ImageHook {
 public:
-    /// The eye whose picture it is; Both asks the camera.
+    /// The eye whose view is masked. With Both, the `eye` of the camera on the same object decides.
     enum class TeleportCameraMaskType : int32_t { Both, LeftEye, RightEye };
 
     static constexpr float TARGET_TO_ORIGIN_TIME_PERCENT = 0.5f, TARGET_MATERIAL_RANGE = 0.3f,
                            MASK_UV_OFFSET = 0.1f;
 
-    /// None without a shader.
+    /// Returns the material that draws the mask, or null if no shader is set.
     const engine::Asset<engine::Material>& material();
-    /// `findSubCamera` also puts one on each other camera below its object.
+    /// Sets the shader and the texture. With `findSubCamera`, also adds a mask to each other camera below
+    /// this object.
     void SetMaskShaderAndTextureAndInit(engine::Asset<engine::Shader> shader,
                                         engine::Asset<engine::Texture> maskTex, bool findSubCamera,
                                         TeleportCameraMaskType type);
-    /// For so many seconds.
+    /// Darkens the edges for `duration` seconds. `targetDist` isn't used.
     void StartMaskEffect(float duration, float targetDist = -1);
     const std::vector<engine::Ref<TeleportCameraMask>>& SubMasks() const { return m_subMasks; }
     TeleportCameraMaskType MaskType() const { return m_type; }

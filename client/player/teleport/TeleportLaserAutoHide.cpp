@@ -7,10 +7,10 @@ namespace Telvo::APPFramework::InputSDK {
 void TeleportLaserAutoHide::OnFrame() {
     const auto teleport = MoveTeleport::instance();
     const auto hand = teleport ? teleport->PointerHand() : nullptr;
-    if (!(pointerHand == hand)) Follow(hand);
+    if (!(pointerHand == hand)) HideLaserOf(hand);
 }
 
-void TeleportLaserAutoHide::Follow(engine::Maybe<Hand> hand) {
+void TeleportLaserAutoHide::HideLaserOf(engine::Maybe<Hand> hand) {
     const auto before = pointerHand ? pointerHand->LaserPointer() : nullptr;
     if (before && LaserHided) before->Owner().SetActive(true);
     pointerHand = hand;

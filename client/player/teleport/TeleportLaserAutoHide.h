@@ -4,20 +4,20 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// Hides the usual laser of the hand that aims a teleport.
+/// Hides the laser of a hand while this hand aims a teleport.
 class TeleportLaserAutoHide : public engine::Component {
 public:
     void OnFrame() override;
-    /// The rig outlives this object.
-    void OnDisabled() override { Follow(nullptr); }
+    /// Shows a hidden laser again, since the hand outlives this object.
+    void OnDisabled() override { HideLaserOf(nullptr); }
 
     BOOST_DESCRIBE_CLASS(TeleportLaserAutoHide, (engine::Component), (), (), ())
 
 private:
-    void Follow(engine::Maybe<Hand> hand);
+    void HideLaserOf(engine::Maybe<Hand> hand);
 
     engine::Ref<Hand> pointerHand;
-    /// It was this component that hid it.
+    /// True if this component has hidden the laser, and so must show it again.
     bool LaserHided = false;
 };
 

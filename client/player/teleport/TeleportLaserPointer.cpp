@@ -1,7 +1,7 @@
 #include "client/player/teleport/TeleportLaserPointer.h"
 
 #include "client/player/teleport/TeleportReflection.h"
-#include "client/player/teleport/TraceMarks.h"
+#include "client/player/teleport/TeleportRules.h"
 #include "engine/base/Log.h"
 
 namespace Telvo::APPFramework::InputSDK {
@@ -19,7 +19,7 @@ bool IsIgnored(const RayHit& hit) { return bool(hit.Object().GetComponent<Ignore
 // ---- The stick
 
 engine::Maybe<ControllerStick> TeleportLaserPointer::Stick() {
-    // It may be shown before its start.
+    // Find the stick on first use, since Show() may be called before OnStarted().
     if (!m_controllerStick) m_controllerStick = Owner().GetComponentBelow<ControllerStick>(true);
     return m_controllerStick.Get();
 }
@@ -45,7 +45,7 @@ void TeleportLaserPointer::SetColor(engine::Colour color) {
     if (const auto own = renderer ? renderer->OwnMaterial() : nullptr) own->SetColour("_Color", color);
 }
 
-// ---- Its way
+// ---- The path
 
 bool TeleportLaserPointer::DrawArc(RayHit& hitInfo) {
     const float hitTime = FindKeyPoints(hitInfo);
@@ -79,13 +79,14 @@ bool TeleportLaserPointer::Reflect(const TeleportReflection& wall, RayHit& hitIn
         engine::LogWarning("cannot find reflect point!");
         return false;
     }
-    // Whoever aims at the wall's foot would begin within the target before it.
+    // Start the ray to the ground slightly higher. If the user aims at the foot of the wall, the ray would
+    // otherwise start inside the floor's collider and miss it.
     const Vector3 lift{0, 0.1f, 0};
     const Vector3 above = lift + (foot ? met + normal * wall.reflectDist : wall.reflectPoint->Position());
     hitInfo = {};
     if (!Trace({above, -Vector3::Up()}, engine::physics::Unbounded, hitInfo, &IsIgnored)) return false;
 
-    // Bent away from the wall, never above the place where it was met.
+    // The curve bends away from the wall, but never rises above the point where the arc hit the wall.
     const Vector3 ground = hitInfo.point;
     const Vector3 sideways = Quaternion::AngleAxis(90, Vector3::Up()) * normal;
     const Vector3 away = engine::Cross(ground - met, sideways).Normalised();

@@ -6,12 +6,15 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// The arc as one long stick, which walls with a TeleportReflection throw back to the ground.
+/// A teleport arc that is drawn as one long stick. If it hits a wall with a TeleportReflection, it bends back
+/// to the ground.
 class TeleportLaserPointer : public TeleportArc, public IStickDrawer {
 public:
-    /// Points of the curve behind a wall's hit.
+    /// Number of points on the curve from a wall to the ground. The arc ends in such a curve if it hits a
+    /// wall with a TeleportReflection.
     int32_t m_bezierKeyPointCount = 20;
-    /// Metres that this curve bends away from the straight line.
+    /// How far the curve from a wall to the ground bulges: distance of its middle control point from the
+    /// straight line between its ends, in metres.
     float m_curveCoefficient = 0.5f;
 
     const std::vector<engine::Vector3>& GetKeyPoints() override { return m_keyPoints; }
@@ -31,7 +34,8 @@ public:
 private:
     engine::Maybe<ControllerStick> Stick();
     float FindKeyPoints(engine::RayHit& hitInfo);
-    /// Ends at the ground; false when it leads nowhere.
+    /// Adds the curve that leads from `wall` to the ground, and stores the hit on the ground in `hitInfo`.
+    /// Returns false if there is no ground, or if `wall` lacks its `reflectPoint`.
     bool Reflect(const class TeleportReflection& wall, engine::RayHit& hitInfo);
 
     engine::Ref<ControllerStick> m_controllerStick;

@@ -4,28 +4,30 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// Something that the teleport arc can land on: the base of all targets.
+/// Base class for teleport targets: objects on which the teleport arc can land.
 ///
-/// MoveTeleport collects the targets of the loaded scenes when it starts, shows them when somebody aims, and
-/// tells the one under the arc that it is meant.
+/// MoveTeleport collects the targets of the loaded scenes when it starts. When the user aims, it activates
+/// the targets and highlights the one that the arc hits.
 class TeleportMarkerBase : public engine::Component {
 public:
-    /// Shown, but refused.
+    /// If true, the target is shown, but the user can't teleport to it.
     bool locked = false;
-    /// Whether aiming shows it.
+    /// Whether MoveTeleport activates the target when the user aims.
     bool markerActive = true;
 
-    /// Whether the ring lies around the place where the arc meets it.
+    /// Returns whether a ring marks the point at which the arc hits the target.
     virtual bool showReticle() const { return true; }
-    /// Takes the user there when ShouldMovePlayer() leaves that to the target.
+    /// Teleports the user. Only called if ShouldMovePlayer() returns false; otherwise MoveTeleport does it.
     virtual void TeleportPlayer(engine::Vector3 /*pointedAtPosition*/) {}
     virtual bool HitValid(const engine::RayHit& /*hit*/) const { return true; }
-    /// Gives it its usual or its locked look.
+    /// Updates the target's appearance, which depends on whether it's locked.
     virtual void UpdateVisuals() = 0;
     virtual void Highlight(bool highlight) = 0;
-    /// `tintAlpha` is the opacity that it gets; `alphaPercent` the share of its own one, 0 to 1.
+    /// Sets the target's opacity, which is passed in two forms: `tintAlpha` is the opacity itself,
+    /// `alphaPercent` a factor from 0 to 1 for the target's normal opacity. Subclasses may use either of
+    /// them.
     virtual void SetAlpha(float tintAlpha, float alphaPercent) = 0;
-    /// Whether aiming shows it while the user's feet are at this place.
+    /// Returns whether to activate the target when a user who stands at `playerPosition` aims a teleport.
     virtual bool ShouldActivate(engine::Vector3 playerPosition) const = 0;
     virtual bool ShouldMovePlayer() const = 0;
 

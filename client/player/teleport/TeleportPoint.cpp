@@ -10,7 +10,7 @@ using engine::Colour;
 using engine::Material;
 using engine::Vector3;
 
-// ---- Its parts
+// ---- Mark, icons and title
 
 void TeleportPoint::GetRelevantComponents() {
     const std::string joint = "teleport_marker_lookat_joint", icons = joint + "/teleport_marker_icons/";
@@ -52,11 +52,11 @@ void TeleportPoint::OnStarted() {
 void TeleportPoint::OnFrame() {
     const auto head = player ? player->hmdTransform() : nullptr;
     if (!head || !lookAtJointTransform) return;
-    const Vector3 place = head->Position();
-    lookAtJointTransform->LookAt({place.x, lookAtJointTransform->Position().y, place.z});
+    const Vector3 position = head->Position();
+    lookAtJointTransform->LookAt({position.x, lookAtJointTransform->Position().y, position.z});
 }
 
-// ---- Looks
+// ---- Appearance
 
 void TeleportPoint::SetMeshMaterials(const Asset<Material>& material, Colour textColor) {
     for (Part* part : Parts()) {
@@ -102,7 +102,7 @@ void TeleportPoint::Highlight(bool highlight) {
 void TeleportPoint::SetAlpha(float tintAlpha, float alphaPercent) {
     const Asset<Material> marker = markerMesh ? markerMesh->OwnMaterial() : nullptr;
     if (marker) {
-        Colour tint = marker->ColourOf(MoveTeleport::TintColor());
+        Colour tint = marker->ColourOrDefault(MoveTeleport::TintColor());
         tint.a = tintAlpha;
         for (Part* part : Parts()) {
             if (const Asset<Material> own = *part ? (*part)->OwnMaterial() : nullptr)

@@ -8,9 +8,10 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// A target that is one place: a mark on the ground with an icon and a title that face the user.
+/// A teleport target for a single place: a mark on the ground, with an icon and a title that turn to the
+/// user.
 ///
-/// Its parts are found by their names below it; whatever is missing isn't shown.
+/// The mark, icons and title are found by name below this object. Missing ones are skipped.
 class TeleportPoint : public TeleportMarkerBase {
 public:
     enum class TeleportPointType : int32_t { MoveToLocation, SwitchToNewScene };
@@ -23,10 +24,10 @@ public:
     TeleportPointType teleportType = TeleportPointType::MoveToLocation;
     std::string title, switchToScene;
     engine::Colour titleVisibleColor, titleHighlightedColor, titleLockedColor;
-    /// The user is taken here when MoveTeleport starts.
+    /// Whether the user is teleported here when MoveTeleport starts.
     bool playerSpawnPoint = false;
 
-    /// Says which scene it stands for; loading it is up to others.
+    /// Logs the name in `switchToScene`. Doesn't load the scene: that's up to other code.
     void TeleportToScene() const;
     void ReleaseRelevantComponents();
 
@@ -34,7 +35,7 @@ public:
     void UpdateVisuals() override;
     void Highlight(bool highlight) override;
     void SetAlpha(float tintAlpha, float alphaPercent) override;
-    /// What lies at the user's feet stays as it is.
+    /// Returns false if the point is at the user's feet, that is, at most a metre away.
     bool ShouldActivate(engine::Vector3 playerPosition) const override;
     bool ShouldMovePlayer() const override { return true; }
 
@@ -56,7 +57,7 @@ private:
 
     bool gotReleventComponents = false;
     Part markerMesh, switchSceneIcon, moveLocationIcon, lockedIcon;
-    /// The one of its present state.
+    /// The icon for the current state: `switchSceneIcon`, `moveLocationIcon` or `lockedIcon`.
     Part pointIcon;
     engine::Ref<engine::Transform> lookAtJointTransform;
     engine::Ref<ClipPlayer> animation;

@@ -5,43 +5,48 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// What a scene tells MoveTeleport. Whatever is none is left out.
+/// The settings of MoveTeleport, which a scene provides. Objects and assets may be null: MoveTeleport then
+/// leaves out what they would show or play.
 class TeleportSettings : public engine::Component {
 public:
     template <typename T>
     using Asset = engine::Asset<T>;
     using Place = engine::Ref<engine::Transform>;
 
-    /// Off: nobody can aim, turn or step back; what has begun still ends.
+    /// If false, the user can't aim, turn or step back. Moves that have already begun are completed.
     bool active = true;
-    /// A bit for each layer that stops the arc.
+    /// Bit mask of the layers that stop the arc with which the user aims.
     uint32_t traceLayerMask = 0;
-    /// The same for the floor that is looked for below the place where one lands on an area. 0 metres: isn't
-    /// looked for.
+    /// When the user lands on a TeleportArea, MoveTeleport looks for a floor below it and puts the user
+    /// there. `floorFixupTraceLayerMask`: layers of such floors. `floorFixupMaximumTraceDistance`: how far
+    /// below the area a floor can be, in metres. If it is 0, the user stays on the area.
     uint32_t floorFixupTraceLayerMask = 0;
     float floorFixupMaximumTraceDistance = 1;
 
-    // --- How targets look
+    // --- Appearance of the targets and of the pointer
 
     Asset<engine::Material> areaVisibleMaterial, areaLockedMaterial, areaHighlightedMaterial;
     Asset<engine::Material> pointVisibleMaterial, pointLockedMaterial, pointHighlightedMaterial;
     Place destinationReticleTransform, invalidReticleTransform;
     engine::Ref<engine::SceneObject> playAreaPreviewCorner, playAreaPreviewSide;
     engine::Colour pointerValidColor, pointerInvalidColor, pointerLockedColor;
+    /// Has no effect. Kept for scenes that set it.
     bool showPlayAreaMarker = true;
 
-    // --- How one moves; metres, degrees and seconds
+    // --- Movement, in metres, degrees and seconds
 
     bool allowTeleportBack = true, allowTeleportRound = true;
-    /// From letting go until one is moved.
+    /// Seconds between the release of the touchpad and the teleport.
     float teleportFadeTime = 0.1f;
     float meshFadeTime = 0.2f;
     float thumbstickAreaThreshold = 0.4f;
-    /// Metres a second: how hard the arc is thrown.
+    /// Initial speed of the thrown object whose path is the aiming arc, in metres per second. The higher the
+    /// speed, the further the arc reaches.
     float arcDistance = 10;
     float touchpadTeleportBackDistance = 2;
     float touchpadRotateAngle = 20;
-    /// Glides and turns take their time, or happen at once.
+    /// Whether teleports and turns are smooth and take `teleportLerpTime` seconds. If false, they happen at
+    /// once.
     bool teleportLerpOn = true;
     float teleportLerpTime = 0.25f;
 
@@ -49,7 +54,7 @@ public:
     Asset<engine::Shader> teleportCameraMaskShader;
     Asset<engine::Texture> teleportCameraMask;
 
-    // --- What is shown for a moment when somebody begins or ends to aim
+    // --- Objects that are shown for a moment when the user starts or stops aiming
 
     Place onActivateObjectTransform, onDeactivateObjectTransform;
     float activateObjectTime = 1, deactivateObjectTime = 1;
@@ -61,15 +66,19 @@ public:
     Asset<engine::AudioClip> teleportSound, pointerStartSound, pointerLoopSound, pointerStopSound,
         goodHighlightSound, badHighlightSound;
 
-    // --- For whoever sets up a scene
+    // --- Help for setting up a scene
 
-    /// Shows where the floor was found below the place that is aimed at.
+    /// Whether to draw the search for a floor below the TeleportArea at which the user aims: green if there
+    /// is a floor, otherwise red.
     bool debugFloor = false;
-    /// Shows where the rig's origin will be, which isn't where the feet are.
+    /// Whether to show a second ring, which is as far from the landing point as the user's feet are from the
+    /// rig's origin.
     bool showOffsetReticle = false;
     Place offsetReticleTransform;
     engine::Ref<engine::Renderer> floorDebugSphere;
     engine::Ref<engine::LineRenderer> floorDebugLine;
+    /// Speed at which PlayerMove4DirectionStickLogic() moves the user with the thumbstick, in metres per
+    /// second.
     float moveSpeed = 1;
 
     BOOST_DESCRIBE_CLASS(TeleportSettings, (engine::Component),

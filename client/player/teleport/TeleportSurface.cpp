@@ -11,7 +11,7 @@ using engine::Material;
 namespace {
 
 Colour TintOf(const Asset<Material>& material) {
-    return material ? material->ColourOf(MoveTeleport::TintColor()) : Colour::Clear();
+    return material ? material->ColourOrDefault(MoveTeleport::TintColor()) : Colour::Clear();
 }
 
 }  // namespace

@@ -5,16 +5,17 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// A target that consists of a surface: what areas and reflections have in common.
+/// Base class for teleport targets that are surfaces: TeleportArea and TeleportReflection.
 ///
-/// Its looks are the area materials of MoveTeleport. Without anything to draw it works all the same.
+/// The surface is drawn with the area materials of MoveTeleport. Without a renderer it's invisible, but still
+/// works as a target.
 class TeleportSurface : public TeleportMarkerBase {
 public:
-    /// Of the mesh, in its own space.
+    /// Returns the bounds of the surface's mesh, in the mesh's local space.
     engine::Bounds meshBounds() const { return m_bounds; }
-    /// False without a mesh.
+    /// Updates meshBounds(). Returns false if there is no mesh.
     bool CalculateBounds();
-    /// What it is tinted with now.
+    /// Returns the tint for the surface's state: locked, highlighted or neither.
     engine::Colour GetTintColor() const;
 
     void UpdateVisuals() override;
@@ -29,7 +30,7 @@ public:
     BOOST_DESCRIBE_CLASS(TeleportSurface, (TeleportMarkerBase), (), (), ())
 
 private:
-    /// On its object; a model has it right below.
+    /// The surface's renderer. It's on this object, or below it if the surface comes from a model file.
     engine::Ref<engine::Renderer> areaMesh;
     engine::Bounds m_bounds;
     engine::Colour visibleTintColor = engine::Colour::Clear(), highlightedTintColor = visibleTintColor,

@@ -1,6 +1,6 @@
 #include "client/scene/assets/SCAssetsLoader.h"
 
-#include "client/backend/Refusal.h"
+#include "client/backend/HttpStatus.h"
 #include "engine/base/Log.h"
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
@@ -17,7 +17,7 @@ void SCAddressablesImpl::StartDownloadItem(const SCDownloadItem& item, Callback 
 
 engine::Task<> SCAddressablesImpl::Download(SCDownloadItem item, Callback cb) {
     constexpr double Pause = 0.1, Rest = 2;
-    const auto catalog = Catalog::Shared().LoadCatalog(item.Path);
+    const auto catalog = Catalog::OfSpace().LoadCatalog(item.Path);
     co_await catalog;
     if (catalog->Status() != engine::LoadStatus::Succeeded) {
         LogFailure("LoadCatalog] LoadStatus", catalog->Error());
@@ -25,7 +25,7 @@ engine::Task<> SCAddressablesImpl::Download(SCDownloadItem item, Callback cb) {
         co_return;
     }
     for (int left = 3; true; --left) {
-        const auto download = Catalog::Shared().Download(item.Key, item.Path);
+        const auto download = Catalog::OfSpace().Download(item.Key, item.Path);
         while (!download->Done()) {
             cb({DownloadStatus::DOWNLOAD, download->Progress()});
             co_await engine::Seconds(Pause);
@@ -33,15 +33,15 @@ engine::Task<> SCAddressablesImpl::Download(SCDownloadItem item, Callback cb) {
         if (download->Status() == engine::LoadStatus::Succeeded) co_return cb({DownloadStatus::SUCCESS, 1});
         LogFailure("StartDownloadItem] DownloadDependenciesAsync", download->Error());
         const std::optional<int64_t> status = download->NetworkStatus();
-        if (!status || RestApi::Protocol::IsRefusal(*status) || left == 0)
+        if (!status || RestApi::Protocol::IsPermanentError(*status) || left == 0)
             co_return cb({DownloadStatus::FAIL, 0});
-        // Lines break and come back. What has arrived stays.
+        // Try again, since the connection may come back. Files that have arrived are kept.
         co_await engine::Seconds(Rest);
     }
 }
 
 bool SCAddressablesImpl::ClearCache(const SCDownloadItem& item) {
-    Catalog::Shared().ClearCached(item.Key, item.Path);
+    Catalog::OfSpace().ClearCached(item.Key, item.Path);
     return true;
 }
 

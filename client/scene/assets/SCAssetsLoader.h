@@ -8,7 +8,7 @@
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
-// --- What is asked for, and how it goes
+// --- Requests and their results
 
 enum class SCAssetsType { AssetsBundle = 0, Addressable = 1, AppFramework = 2, Dll = 3 };
 enum class DownloadStatus { DEFAULT = -1, PAUSE = 0, DOWNLOAD = 1, WAIT = 2, FAIL = 3, SUCCESS = 4, ASK = 5 };
@@ -16,7 +16,7 @@ enum class LoadStatus { DEFAULT = -1, DOWNLOAD = 0, FAIL = 1, SUCCESS = 2 };
 
 struct SCDownloadItem {
     SCAssetsType Type;
-    /// The component's catalog on this device.
+    /// Local path of the catalog file that lists the asset `Key`.
     std::string Path;
     std::string Key;
 };
@@ -29,9 +29,9 @@ struct SCDownloadResult {
 template <typename T>
 struct SCLoaderResult {
     LoadStatus Status;
-    /// 0 to 1.
+    /// Download progress, from 0 to 1.
     float Progress;
-    /// None until it's there.
+    /// The asset if `Status` is SUCCESS, otherwise null.
     engine::Asset<T> ResultObj{};
 };
 
@@ -41,21 +41,22 @@ public:
 
     virtual ~ISCDownloader() = default;
 
-    /// Reports how far it is, about ten times a second, and once how it ended.
+    /// Starts a download. Calls `cb` with the progress about ten times a second, and once with the outcome.
     virtual void StartDownloadItem(const SCDownloadItem& item, Callback cb) = 0;
-    /// A download can't be stopped: it answers that it waits.
+    /// Downloads can't be stopped: this only calls `cb` with the status WAIT.
     virtual void StopDownloadItem(const SCDownloadItem& items, Callback cb) = 0;
     virtual bool ClearCache(const SCDownloadItem& item) = 0;
 };
 
-/// Over the engine's catalogs.
+/// Downloads and loads assets through the engine's catalogs.
 class SCAddressablesImpl final : public ISCDownloader {
 public:
     void StartDownloadItem(const SCDownloadItem& item, Callback cb) override;
     void StopDownloadItem(const SCDownloadItem&, Callback cb) override { cb({DownloadStatus::WAIT, 0}); }
     bool ClearCache(const SCDownloadItem& item) override;
 
-    /// Downloads first. The asset is let go after the last callback: who needs it longer keeps its handle.
+    /// Downloads and then loads an asset. The asset is released after the last callback. To keep it longer,
+    /// store a copy of `ResultObj`.
     template <typename T>
     void LoadAsset(const SCDownloadItem& item, std::function<void(const SCLoaderResult<T>&)> cb) {
         StartDownloadItem(item, [item, cb](const SCDownloadResult& report) {
@@ -71,19 +72,19 @@ public:
 private:
     template <typename T>
     static void LoadObj(const SCDownloadItem& item, std::function<void(const SCLoaderResult<T>&)> cb) {
-        const auto loaded = [cb](engine::LoadingOf<engine::Asset<T>>& load) {
+        const auto loaded = [cb](engine::LoadRequestOf<engine::Asset<T>>& load) {
             if (load.Result()) return cb({LoadStatus::SUCCESS, 1, load.Result()});
             LogFailure("LoadObj] LoadAssetAsync", load.Error());
             cb({LoadStatus::FAIL, 0});
         };
-        engine::Catalog::Shared().LoadAsset<T>(item.Key, item.Path)->Then(loaded);
+        engine::Catalog::OfSpace().LoadAsset<T>(item.Key, item.Path)->Then(loaded);
     }
     static engine::Task<> Download(SCDownloadItem item, Callback cb);
     static void LogFailure(const char* step, const std::string& reason);
 };
 
-/// Brings what components are made of onto the device and into memory. Every request ends with one result
-/// that is final; what isn't in a catalog fails.
+/// Downloads the assets of components and loads them into memory. Every request ends with exactly one SUCCESS
+/// or FAIL. Requests for assets that aren't in a catalog fail.
 class SCAssetsLoader : public VR::Singleton<SCAssetsLoader> {
 public:
     template <typename T>
@@ -93,10 +94,11 @@ public:
             addressableImpl.LoadAsset<T>({type, path, key}, std::move(cb));
             return;
         }
-        engine::LogError("[SC][SCAssetsLoader][LoadAsset] null key: or a type without a loader");
+        engine::LogError("[SC][SCAssetsLoader][LoadAsset] The key is empty, or the type unsupported");
         cb({LoadStatus::FAIL, 0});
     }
-    /// Only what catalogs brought can be cleared by its key.
+    /// Deletes the downloaded files of the asset `key`. Only assets from a catalog can be deleted; for
+    /// others, returns false.
     bool ClearCache(SCAssetsType type, const std::string& key) {
         return type == SCAssetsType::Addressable && addressableImpl.ClearCache({type, "", key});
     }

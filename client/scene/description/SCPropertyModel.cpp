@@ -16,7 +16,7 @@ using ParamType = SCScriptParamModel::ParamType;
 
 namespace {
 
-/// Whole or not; anything else counts as 0.
+/// Returns the value as a float, or 0 if it isn't a number.
 float ReadAxis(const JsonData& json) {
     const bool isNumber = json.GetKind() == JsonData::Kind::Int || json.GetKind() == JsonData::Kind::Double;
     return isNumber ? static_cast<float>(json.AsDouble()) : 0;
@@ -27,16 +27,16 @@ Vector3 ReadVector(const JsonData& json) {
 }
 
 template <std::floating_point T>
-JsonData WriteFraction(T value) {
-    if (!std::isfinite(value)) throw JsonError("JSON has no " + engine::ToText(value));
+JsonData WriteFloat(T value) {
+    if (!std::isfinite(value)) throw JsonError("JSON can't represent " + engine::ToText(value));
     return value;
 }
 
 JsonData WriteVector(Vector3 value) {
     JsonData json;
-    json["x"] = WriteFraction(value.x);
-    json["y"] = WriteFraction(value.y);
-    json["z"] = WriteFraction(value.z);
+    json["x"] = WriteFloat(value.x);
+    json["y"] = WriteFloat(value.y);
+    json["z"] = WriteFloat(value.z);
     return json;
 }
 
@@ -52,7 +52,7 @@ std::string TextOf(const SCValue& value) {
 }
 
 template <typename T>
-T Converted(const std::optional<T>& value, const SCScriptParamModel& param) {
+T ValueOrThrow(const std::optional<T>& value, const SCScriptParamModel& param) {
     if (!value) throw JsonError(param.VarName + " can't be \"" + TextOf(param.VarValue) + "\"");
     return *value;
 }
@@ -71,8 +71,8 @@ SCTransform::SCTransform(const engine::SceneObject& object)
 // ---- Properties
 
 bool ParseProperties(const JsonData& json, SCProperties& properties) {
-    for (const JsonData& element : ListIn(json, "properties")) {
-        const std::string type = WordIn(element, "type");
+    for (const JsonData& element : ReadArray(json, "properties")) {
+        const std::string type = ReadLowerCase(element, "type");
         std::shared_ptr<SCPropertyModel> model;
         if (type == "transform")
             model = std::make_shared<SCTransformPropertyModel>();
@@ -120,7 +120,7 @@ JsonData SCTransformPropertyModel::Serialize() const {
 
 bool SCScriptParamModel::Parse(const JsonData& json) {
     VarName = json.At("var_name").AsText();
-    const std::string type = WordIn(json, "var_type");
+    const std::string type = ReadLowerCase(json, "var_type");
     const auto known = std::ranges::find(ParamTypes, type, &std::pair<const char*, ParamType>::first);
     if (known == std::end(ParamTypes)) return false;
     VarType = known->second;
@@ -150,15 +150,15 @@ JsonData SCScriptParamModel::Serialize() const {
         std::ranges::find(ParamTypes, VarType, &std::pair<const char*, ParamType>::second)->first;
     JsonData& value = json["var_value"];
     if (VarType == ParamType::Int) {
-        value = Converted(engine::ParseInteger<int32_t>(TextOf(VarValue)), *this);
+        value = ValueOrThrow(engine::ParseInteger<int32_t>(TextOf(VarValue)), *this);
     } else if (VarType == ParamType::String) {
         if (VarValue.index() != 0 && !std::holds_alternative<std::string>(VarValue))
             throw JsonError(VarName + " is no text");
         value = TextOf(VarValue);
     } else if (VarType == ParamType::Float) {
-        value = WriteFraction(Converted(engine::ParseFloat(TextOf(VarValue)), *this));
+        value = WriteFloat(ValueOrThrow(engine::ParseFloat(TextOf(VarValue)), *this));
     } else {
-        value = WriteFraction(Converted(engine::ParseDouble(TextOf(VarValue)), *this));
+        value = WriteFloat(ValueOrThrow(engine::ParseDouble(TextOf(VarValue)), *this));
     }
     return json;
 }
@@ -166,7 +166,7 @@ JsonData SCScriptParamModel::Serialize() const {
 bool SCScriptPropertyModel::Parse(const JsonData& json) {
     ClassName = json.At("class_name").AsText();
     Library = json.At("library").AsText();
-    for (const JsonData& element : ListIn(json, "params")) {
+    for (const JsonData& element : ReadArray(json, "params")) {
         const auto param = std::make_shared<SCScriptParamModel>();
         if (!param->Parse(element)) return false;
         Params.push_back(param);

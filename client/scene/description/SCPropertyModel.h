@@ -13,7 +13,8 @@ class SceneObject;
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
-/// Where something stands: in the world, but with its own scale. Angles in degrees.
+/// An object's position and rotation in the world, and its scale relative to the parent. Angles are in
+/// degrees.
 struct SCTransform {
     engine::Vector3 Position, Rotation, Scale = engine::Vector3::One();
 
@@ -23,10 +24,10 @@ struct SCTransform {
     explicit SCTransform(const engine::SceneObject& object);
 };
 
-/// A parameter's value. One that was read from a running script is a text, whatever its parameter's type.
+/// Value of a script's parameter. Values that were read from a running script are always texts.
 using SCValue = std::variant<std::monostate, int32_t, std::string, float, double>;
 
-/// What a component has beside its asset.
+/// A property of a component or of a space: its transform, or one of its scripts.
 class SCPropertyModel : public SCModel {
 public:
     enum class PropertyType { None = 0, Transform = 1, Script = 2 };
@@ -42,9 +43,10 @@ public:
 
 using SCProperties = std::vector<std::shared_ptr<SCPropertyModel>>;
 
-/// Reads the member "properties" of a component or a space. Kinds that aren't known are left out.
+/// Reads the array "properties" in `json` into `properties`. Skips properties of unknown types. Returns false
+/// if a property is invalid.
 bool ParseProperties(const engine::JsonData& json, SCProperties& properties);
-/// Writes it, unless there are none.
+/// Stores `properties` in `json` as the array "properties". Does nothing if there are no properties.
 void SerializeProperties(const SCProperties& properties, engine::JsonData& json);
 SCProperties CopyOf(const SCProperties& properties);
 
@@ -55,7 +57,7 @@ public:
         *Transform = transform;
     }
 
-    /// Never none. Who moves the component may put another one here.
+    /// Never null. When the component's transform changes, this points to a new object.
     std::shared_ptr<SCTransform> Transform = std::make_shared<SCTransform>();
 
     bool Parse(const engine::JsonData& json) override;
@@ -82,7 +84,7 @@ public:
     engine::JsonData Serialize() const override;
 };
 
-/// A script on the component's object, and what it is told.
+/// A script of a component or of a space, with its parameters.
 class SCScriptPropertyModel final : public SCPropertyModel {
 public:
     using ParamList = std::vector<std::shared_ptr<SCScriptParamModel>>;
@@ -94,7 +96,8 @@ public:
           Library(std::move(library)),
           Params(std::move(paramList)) {}
 
-    /// The full name. The library is only kept: all classes come from one module.
+    /// `ClassName`: the full name of the class. `Library`: read and saved, but not used, since all script
+    /// classes come from one module.
     std::string ClassName, Library;
     ParamList Params;
 

@@ -6,8 +6,8 @@
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/scene/registry/CatalogUtils.h"
-#include "client/scene/registry/Places.h"
-#include "client/scene/registry/SideBySide.h"
+#include "client/scene/registry/Paths.h"
+#include "client/scene/registry/RunAll.h"
 #include "engine/base/OrderedMap.h"
 #include "engine/device/Files.h"
 
@@ -19,15 +19,16 @@ using PropertyType = SCPropertyModel::PropertyType;
 
 namespace {
 
-/// No device shows more, whatever a description says: each may bring a film. The others are kept, not built.
-constexpr size_t MostComponents = 1000;
+/// Maximum number of components that are created in the scene. Each component may play a film, so no device
+/// can show more. All further components stay in the description, but aren't created.
+constexpr size_t MaxComponents = 1000;
 
-const SCTransformPropertyModel* PlaceIn(const SCProperties& properties) {
+const SCTransformPropertyModel* FindTransform(const SCProperties& properties) {
     const auto found = std::ranges::find(properties, PropertyType::Transform, &SCPropertyModel::Type);
     return found == properties.end() ? nullptr : static_cast<const SCTransformPropertyModel*>(found->get());
 }
 
-void KeepValues(const SCProperties& old, SCScriptPropertyModel& script) {
+void CopyParamValues(const SCProperties& old, SCScriptPropertyModel& script) {
     for (const auto& property : old) {
         if (property->Type != PropertyType::Script) continue;
         const auto& former = static_cast<const SCScriptPropertyModel&>(*property);
@@ -40,17 +41,18 @@ void KeepValues(const SCProperties& old, SCScriptPropertyModel& script) {
     }
 }
 
-/// The new version's properties, where the component stands and with the values that it had.
+/// Returns `fresh`, the properties of a component's new version, but with the transform and the values of the
+/// scripts' parameters from `old`.
 SCProperties Merge(const SCProperties& old, const SCProperties& fresh) {
     SCProperties merged = CopyOf(fresh);
-    const SCTransformPropertyModel* place = PlaceIn(old);
+    const SCTransformPropertyModel* place = FindTransform(old);
     for (const auto& property : merged) {
         if (property->Type == PropertyType::Script)
-            KeepValues(old, static_cast<SCScriptPropertyModel&>(*property));
+            CopyParamValues(old, static_cast<SCScriptPropertyModel&>(*property));
         else if (property->Type == PropertyType::Transform && place)
             static_cast<SCTransformPropertyModel&>(*property).Transform = place->Transform;
     }
-    if (place && !PlaceIn(merged))
+    if (place && !FindTransform(merged))
         merged.insert(merged.begin(), std::make_shared<SCTransformPropertyModel>(*place->Transform));
     return merged;
 }
@@ -70,21 +72,21 @@ void SCSceneConfig::Load(const std::string& config, OnComplete complete) {
         model = nullptr;
     }
     if (model && !model->ComponentModels.empty())
-        CheckComponents(model);
+        UpdateFromRegistry(model);
     else
         NotifyComplete(model);
 }
 
 void SCSceneConfig::NotifyComplete(const std::shared_ptr<SCSceneModel>& model) {
-    for (size_t i = MostComponents; model && i < model->ComponentModels.size(); ++i)
+    for (size_t i = MaxComponents; model && i < model->ComponentModels.size(); ++i)
         model->ComponentModels[i]->IsOffline = true;
     if (const OnComplete complete = std::exchange(onComplete, nullptr)) complete(model);
 }
 
-void SCSceneConfig::CheckComponents(const std::shared_ptr<SCSceneModel>& model) {
+void SCSceneConfig::UpdateFromRegistry(const std::shared_ptr<SCSceneModel>& model) {
     std::vector<std::string> ids;
     for (const auto& component : model->ComponentModels) {
-        if (ids.size() < MostComponents) ids.push_back(component->ID);
+        if (ids.size() < MaxComponents) ids.push_back(component->ID);
     }
     const auto answered = [self = shared_from_this(), load = m_load, model](bool success,
                                                                             const HttpComponentData& known) {
@@ -96,14 +98,14 @@ void SCSceneConfig::CheckComponents(const std::shared_ptr<SCSceneModel>& model) 
 }
 
 void SCSceneConfig::Update(const SCSceneModel& model, const HttpComponentData& known) {
-    engine::OrderedMap<std::string, Kind> kinds;
+    engine::OrderedMap<std::string, Group> kinds;
     for (const auto& component : model.ComponentModels) {
         const HttpComponentInfo* info = known.Find(component->ID);
         const auto general = std::dynamic_pointer_cast<SCGeneralComponentModel>(component);
-        // One that the registry doesn't know stays as the description has it.
+        // Leave a component unchanged if the server's registry of components doesn't know it.
         if (!info || !general) continue;
-        component->IsDisable = info->Disabled();
-        component->IsOffline = !info->Disabled() && info->Offline();
+        component->IsDisable = info->IsDisabled();
+        component->IsOffline = !info->IsDisabled() && info->IsOffline();
         if (component->IsDisable || component->IsOffline) continue;
         component->IsUpdating = true;
         kinds[component->ID].push_back(general);
@@ -111,12 +113,13 @@ void SCSceneConfig::Update(const SCSceneModel& model, const HttpComponentData& k
     std::vector<engine::Task<>> updates;
     for (const auto& [id, components] : kinds)
         updates.push_back(Update(shared_from_this(), m_load, components, *known.Find(id)));
-    App::Instance()->StartTask(SideBySide(std::move(updates)));
+    App::Instance()->StartTask(RunAll(std::move(updates)));
 }
 
-engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32_t load, Kind components,
+engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32_t load, Group components,
                                      HttpComponentInfo info) {
-    // However this ends, whoever waits for them goes on.
+    // Clears `IsUpdating` when this function ends, even with an exception. The components are created in the
+    // scene only after that.
     const std::shared_ptr<void> end(nullptr, [components](void*) {
         for (const auto& component : components) component->IsUpdating = false;
     });
@@ -125,7 +128,7 @@ engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32
         return component->AssetModel && component->Version == info.config_info.version &&
                engine::files::Exists(catalog);
     };
-    // What lies here complete stands without its configuration.
+    // Fetch the configuration only if a component is outdated or has no catalog on this device.
     if (!std::ranges::all_of(components, isCurrent)) {
         engine::Task<HttpComponentInfo> fetch = ApiService::FetchConfiguration(info);
         info = co_await std::move(fetch);
@@ -133,7 +136,9 @@ engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32
         if (!fresh || !fresh->AssetModel) std::erase_if(components, std::not_fn(isCurrent));
     }
     if (components.empty()) co_return;
-    // The same version may have moved to another address. Where that gives nothing, the old catalog serves.
+    // If the components' files have moved to another address, UpdateCatalog() fetches a new catalog, and
+    // deletes the old one if that fails. But if all components are current, the old catalog is still good. So
+    // keep a copy, to restore it below.
     const std::string known =
         std::ranges::all_of(components, isCurrent) ? engine::files::Read(catalog) : std::string();
     for (const auto& component : components) {

@@ -6,29 +6,33 @@
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
-/// Reads a space's description and brings its components up to date: a new version of one brings its own
-/// asset and scripts, but the component stays where the description has it, and keeps the values that its
-/// scripts were given. Each is ready as soon as its own files are there, however long others take.
+/// Reads the description of a space, and updates the space's components to their newest versions.
+///
+/// An update replaces a component's asset and scripts. It keeps the component's transform and the values of
+/// the scripts' parameters. Each component is ready as soon as its own files are there, even if others take
+/// longer.
 class SCSceneConfig : public std::enable_shared_from_this<SCSceneConfig> {
 public:
     using OnComplete = std::function<void(const std::shared_ptr<SCSceneModel>& model)>;
 
-    /// The last load has changed a component. That is certain once none is updating any more.
+    /// Whether the last Load() has updated a component to a newer version. Can still become true as long as a
+    /// component's `IsUpdating` is true.
     bool IsConfigUpdate = false;
 
-    /// Answers none for a text that can't be read. One load at a time: who begins another one hears nothing
-    /// more of the first.
+    /// Reads a description and passes the model to `onComplete`, or null if the text can't be read. A new
+    /// load cancels the previous one, whose `onComplete` is then not called.
     void Load(const std::string& config, OnComplete onComplete);
-    /// Empty when a value can't be written.
+    /// Returns the description as a text; an empty one if a value can't be written.
     static std::string Serialize(const SCSceneModel& scene);
 
 private:
     void NotifyComplete(const std::shared_ptr<SCSceneModel>& model);
-    void CheckComponents(const std::shared_ptr<SCSceneModel>& model);
+    void UpdateFromRegistry(const std::shared_ptr<SCSceneModel>& model);
     void Update(const SCSceneModel& model, const HttpComponentData& known);
-    /// Components of one kind share their configuration and their catalog.
-    using Kind = std::vector<std::shared_ptr<SCGeneralComponentModel>>;
-    static engine::Task<> Update(std::shared_ptr<SCSceneConfig> self, uint32_t load, Kind components,
+    /// All components with the same id. They share their configuration and their catalog, which lists their
+    /// files.
+    using Group = std::vector<std::shared_ptr<SCGeneralComponentModel>>;
+    static engine::Task<> Update(std::shared_ptr<SCSceneConfig> self, uint32_t load, Group components,
                                  HttpComponentInfo info);
 
     OnComplete onComplete;

@@ -28,7 +28,7 @@ bool ParseAsset(const JsonData& json, std::shared_ptr<SCAssetModel>& model) {
 // ---- Assets
 
 bool SCAssetModel::Parse(const JsonData& json) {
-    if (WordIn(json, "type") == "addressables") Type = AssetType::Addressable;
+    if (ReadLowerCase(json, "type") == "addressables") Type = AssetType::Addressable;
     Key = json.At("key").AsText();
     Path = json.At("path").AsText();
     return true;
@@ -49,7 +49,7 @@ bool SCComponentModel::Parse(const JsonData& json) {
     Version = json.At("version").AsText();
     const JsonData* objectId = json.GetValue("objectID");
     ObjectID = objectId ? objectId->AsText() : NewId();
-    // There is only one type.
+    // Only check that the member "type" exists: there is just one type.
     json.At("type").AsText();
     if (const JsonData* extra = json.GetValue("extra"))
         *ExtraInfo = {extra->GetValue("itemType", -1), extra->GetValue("subType", -1)};
@@ -103,7 +103,7 @@ JsonData SCGeneralComponentModel::Serialize() const {
     return json;
 }
 
-// ---- The space and the whole
+// ---- The space and the complete description
 
 bool SCSpaceModel::Parse(const JsonData& json) {
     if (const JsonData* id = json.GetValue("id")) ID = id->AsText();
@@ -127,12 +127,12 @@ JsonData SCSpaceModel::Serialize() const {
 }
 
 bool SCSceneModel::Parse(const JsonData& json) {
-    if (!json.IsObject()) throw engine::JsonError("A description is an object");
+    if (!json.IsObject()) throw engine::JsonError("A scene description must be an object");
     if (const JsonData* version = json.GetValue("version"); version && !version->AsText().empty())
         Version = version->AsText();
     if (const JsonData* space = json.GetValue("space"); space && !SpaceModel->Parse(*space)) return false;
-    for (const JsonData& element : ListIn(json, "components")) {
-        if (WordIn(element, "type") != "general") continue;
+    for (const JsonData& element : ReadArray(json, "components")) {
+        if (ReadLowerCase(element, "type") != "general") continue;
         const auto component = std::make_shared<SCGeneralComponentModel>();
         if (!component->Parse(element)) return false;
         ComponentModels.push_back(component);

@@ -4,7 +4,7 @@
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
-/// Where a component's object comes from.
+/// The asset from which a component's object is made.
 class SCAssetModel final : public SCModel {
 public:
     enum class AssetType { None = 0, AssetBundle = 0, Addressable = 1 };
@@ -14,10 +14,11 @@ public:
         : Type(type), Key(std::move(key)), Path(std::move(path)) {}
 
     AssetType Type = AssetType::None;
-    /// The template's key in the component's catalog, and that catalog's address, still with "{uri}" and
-    /// "{platform}".
+    /// `Key`: the asset's key in the component's catalog, which lists the component's files. `Path`: the
+    /// catalog's address, with the placeholders "{uri}" and "{platform}".
     std::string Key, Path;
-    /// The catalog on this device; found when the component is brought up to date.
+    /// Local path of the component's catalog file. It's not read from the description, but set when the
+    /// component is updated.
     std::string RealPath;
 
     bool Parse(const engine::JsonData& json) override;
@@ -27,7 +28,7 @@ public:
     engine::JsonData Serialize() const override;
 };
 
-/// What kind of item a component stands for; -1 for none.
+/// Type and subtype of the item that a component represents. Both are -1 if it doesn't represent an item.
 struct SCExtraInfo {
     int32_t ItemType = -1, SubType = -1;
 };
@@ -39,16 +40,21 @@ public:
     SCComponentModel() = default;
     SCComponentModel(ComponentType type, std::string componentID) : ID(std::move(componentID)), Type(type) {}
 
-    /// In the registry, and of this one here.
+    /// `ID`: the component's id in the server's registry. Several components of a scene may have the same
+    /// `ID`. `ObjectID`: id of this single component.
     std::string ID, ObjectID;
     ComponentType Type = ComponentType::General;
-    /// Copies share it.
+    /// Type and subtype of the item that the component represents. A copy from Clone() shares this object,
+    /// except in SCGeneralComponentModel.
     std::shared_ptr<SCExtraInfo> ExtraInfo = std::make_shared<SCExtraInfo>();
     SCProperties Properties;
     std::string Version;
-    /// As the registry says: a disabled one is neither built nor saved, one that is offline isn't built.
+    /// `IsOffline`: whether the component is saved, but not created in the scene. `IsDisable`: whether it's
+    /// neither saved nor created. Both depend on the component's state in the server's registry. `IsOffline`
+    /// is also true for components beyond the maximum number per scene.
     bool IsOffline = false, IsDisable = false;
-    /// A newer version of it may still come: whoever builds it waits for that.
+    /// Whether a newer version of the component may still arrive. The component is created in the scene only
+    /// when this is false.
     bool IsUpdating = false;
 
     bool Parse(const engine::JsonData& json) override;
@@ -56,7 +62,7 @@ public:
     engine::JsonData Serialize() const override;
 
 protected:
-    /// Everything but the object's id and what the copies share.
+    /// Copies everything except `ObjectID`, `ExtraInfo` and `IsUpdating`.
     void CopyTo(SCComponentModel& copy) const;
 };
 
@@ -70,11 +76,12 @@ public:
         if (extra) ExtraInfo = std::move(extra);
     }
 
-    /// None can't be built.
+    /// The component's asset. Null if the description contains none: the component can't be created in the
+    /// scene then.
     std::shared_ptr<SCAssetModel> AssetModel;
 
     bool Parse(const engine::JsonData& json) override;
-    /// Without an object's id, and with extra facts of its own.
+    /// Returns a copy with an empty `ObjectID`, and with a new `ExtraInfo` that has the default values.
     std::shared_ptr<SCModel> Clone() const override;
     engine::JsonData Serialize() const override;
 };
@@ -90,7 +97,7 @@ public:
     engine::JsonData Serialize() const override;
 };
 
-/// A whole description.
+/// A complete scene description: the space and its components.
 class SCSceneModel final : public SCModel {
 public:
     std::string Version = "1.0.1";

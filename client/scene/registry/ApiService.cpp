@@ -3,11 +3,11 @@
 #include "client/backend/HttpProtocol.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/scene/description/Reading.h"
-#include "client/scene/registry/Patience.h"
+#include "client/scene/registry/Retry.h"
 #include "client/scene/registry/SCHttpManager.h"
 #include "engine/base/JsonMapping.h"
 #include "engine/net/Url.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
@@ -32,15 +32,16 @@ void ApiService::QueryComponentInfo(const std::vector<std::string>& ids, OnCompl
         LoggerUtils::Log("[SC][ApiService][QueryComponentInfo] resp message:" + text);
         HttpResp<JsonData> answer;
         HttpComponentData known;
-        engine::Guarded("Component registry", [&] {
+        engine::CatchAndLog("Component registry", [&] {
             ReadJson(JsonData::Parse(text), answer);
             if (answer.error_code != answer.Success || !answer.data) return;
             const auto& entries = answer.data->At("list").Elements();
             known.list.emplace();
-            // A damaged one costs the others nothing.
+            // Skip damaged entries and keep the others.
             for (const JsonData& entry : entries) {
-                engine::Guarded("Component registry",
-                                [&] { known.list->push_back(engine::FromJson<HttpComponentInfo>(entry)); });
+                engine::CatchAndLog("Component registry", [&] {
+                    known.list->push_back(engine::FromJson<HttpComponentInfo>(entry));
+                });
             }
         });
         if (known.list) return onComplete(true, known);
@@ -55,24 +56,24 @@ void ApiService::QueryComponentInfo(const std::vector<std::string>& ids, OnCompl
 engine::Task<HttpComponentInfo> ApiService::FetchConfiguration(HttpComponentInfo info) {
     HttpComponentConfigInfo& config = info.config_info;
     try {
-        engine::Task<std::string> file = ReadPatiently(config.config_url);
+        engine::Task<std::string> file = DownloadWithRetry(config.config_url);
         JsonData json = JsonData::Parse(co_await std::move(file));
         json["id"] = info.id;
         json["version"] = config.version;
         const auto model = std::make_shared<SCGeneralComponentModel>();
-        if (WordIn(json, "type") == "general" && model->Parse(json)) config.configModel = model;
+        if (ReadLowerCase(json, "type") == "general" && model->Parse(json)) config.configModel = model;
     } catch (const std::exception& error) {
-        engine::LogError("[SC][ApiService] The configuration of {0}: {1}", info.id, error.what());
+        engine::LogError("[SC][ApiService] Can't read the configuration of {0}: {1}", info.id, error.what());
     }
     co_return info;
 }
 
 engine::Task<std::optional<HttpComponentInfo>> ApiService::FindComponent(std::string id) {
-    // Its own steps end in any case.
+    // No time limit is needed here, since QueryComponentInfo() always answers.
     constexpr double Never = 1e9;
-    const engine::Answer<bool, HttpComponentData> asked;
-    QueryComponentInfo({id}, asked);
-    const auto got = co_await asked.Within(Never);
+    const engine::AwaitableCallback<bool, HttpComponentData> response;
+    QueryComponentInfo({id}, response);
+    const auto got = co_await response.WithTimeout(Never);
     const auto& [success, data] = *got;
     if (!success || !data.list || data.list->empty()) co_return std::nullopt;
     engine::Task<HttpComponentInfo> fetch = FetchConfiguration(data.list->front());

@@ -1,7 +1,7 @@
 #include "client/scene/registry/CatalogUtils.h"
 
-#include "client/scene/registry/Patience.h"
-#include "client/scene/registry/Places.h"
+#include "client/scene/registry/Paths.h"
+#include "client/scene/registry/Retry.h"
 #include "client/scene/registry/SCComponentLocalStorage.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
@@ -14,14 +14,15 @@ using engine::JsonData;
 
 namespace {
 
-/// A catalog may name any file of this device, and what comes without a checksum would be kept for ever.
+/// Throws an error unless every file in the catalog has a secure address, a size and a checksum. Without this
+/// check, a catalog could name any file on this device, and a damaged download would be kept forever.
 void Check(const JsonData& catalog) {
     for (const JsonData& entry : catalog.At("entries").Elements()) {
         const std::string& place = entry.At("url").AsText();
         const auto address = engine::Url::Parse(place);
-        if (!address || !address->IsSecure()) throw engine::JsonError("No safe address: " + place);
+        if (!address || !address->IsSecure()) throw engine::JsonError("This address isn't secure: " + place);
         if (entry.At("size").AsLong() <= 0 || entry.At("sha256").AsText().size() != 64)
-            throw engine::JsonError("Without size and checksum: " + place);
+            throw engine::JsonError("Size or checksum is missing: " + place);
     }
 }
 
@@ -53,15 +54,15 @@ engine::Task<> CatalogUtils::UpdateCatalog(std::shared_ptr<SCGeneralComponentMod
         std::string url =
             engine::ReplaceAll(componentModel->AssetModel->Path, "{uri}", PathUtils::RemoveBackSlash(vumUrl));
         url = engine::ReplaceAll(url, "{platform}", EnvUtils::GetPlatform());
-        engine::Task<std::string> read = ReadPatiently(url);
+        engine::Task<std::string> read = DownloadWithRetry(url);
         const std::string catalog = engine::ReplaceAll(co_await std::move(read), "{uri}", vumUrl);
         Check(JsonData::Parse(catalog));
         engine::files::Write(file, catalog);
         SCComponentLocalStorage::Instance().Add({id, vumUrl, false});
     } catch (const std::exception& error) {
         engine::LogError("[SC][CatalogUtils][UpdateCatalog] {0}: {1}", id, error.what());
-        // Another call may have brought the new one meanwhile.
-        engine::Guarded("Old catalog", [&] {
+        // Delete the old catalog, unless another call has replaced it with the new one in the meantime.
+        engine::CatchAndLog("Can't delete an old catalog", [&] {
             if (IsUpdate(*componentModel, vumUrl)) engine::files::Remove(PathUtils::CatalogFilePath(id));
         });
     }

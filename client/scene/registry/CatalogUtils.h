@@ -5,14 +5,16 @@
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
-/// Each component brings a catalog of its own, which says what its asset needs and where that is.
+/// Keeps the components' catalogs on this device up to date. Each component has a catalog of its own, which
+/// lists the files that its asset needs, with their addresses.
 class CatalogUtils {
 public:
-    /// The catalog isn't here, can't be read, or was made for another `vumUrl`, below which the component's
-    /// files are.
+    /// Returns true if the component's catalog has to be fetched, because it is missing, can't be read, or
+    /// was made for another `vumUrl` (the base address of the component's files).
     static bool IsUpdate(const SCGeneralComponentModel& componentModel, const std::string& vumUrl);
-    /// Fetches it where IsUpdate() says so. One that can't be had, or that leads anywhere else than to
-    /// addresses with checksums, is logged, and none is here then.
+    /// Fetches the catalog if IsUpdate() returns true. Rejects a catalog unless all its files have a secure
+    /// address (see engine::Url::IsSecure()), a size and a checksum. If no usable catalog can be fetched,
+    /// logs an error and deletes the old one.
     static engine::Task<> UpdateCatalog(std::shared_ptr<SCGeneralComponentModel> componentModel,
                                         std::string vumUrl);
 };

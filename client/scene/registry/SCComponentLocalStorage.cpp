@@ -1,6 +1,6 @@
 #include "client/scene/registry/SCComponentLocalStorage.h"
 
-#include "client/scene/registry/Places.h"
+#include "client/scene/registry/Paths.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/Log.h"
 #include "engine/device/Files.h"

@@ -9,24 +9,25 @@ namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
 struct SCComponentLocalStorageModel {
     std::string ComponentID;
-    /// With which the component's catalog was made.
+    /// Base address of the component's files when their catalog was fetched.
     std::string VumUrl;
-    /// Its asset was loaded once since then.
+    /// Whether the component's asset has been downloaded since its catalog was fetched.
     bool IsDownloaded = false;
 };
 
-/// Which components this device has. Keeps them in a file, which is written after every change.
+/// The components whose catalogs (the lists of their files) have been downloaded to this device. The list of
+/// components is kept in a file, which is written after every change.
 class SCComponentLocalStorage : public VR::Singleton<SCComponentLocalStorage> {
 public:
     SCComponentLocalStorage();
 
     bool Contain(const std::string& componentID) const { return configMap.Has(componentID); }
-    /// Empty for one that isn't there.
+    /// Returns the component's entry, or an empty one if there is none.
     SCComponentLocalStorageModel Query(const std::string& componentID) const;
     void Add(const SCComponentLocalStorageModel& model);
     void Update(const SCComponentLocalStorageModel& model) { Add(model); }
     void Remove(const std::string& componentID);
-    /// Its asset is there now.
+    /// Records that the component's asset has been downloaded to this device.
     void MarkDownloaded(const std::string& componentID);
 
 private:

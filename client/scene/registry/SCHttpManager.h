@@ -7,7 +7,8 @@
 
 namespace Telvo::VR::Vask {
 
-/// How scenes reach the back end: through a function of whoever loads them, since that one knows the login.
+/// Sends the HTTP requests of scenes to the back end. The function from SetHttpDelegate() does the actual
+/// work: the code that loads the scene provides it, since requests need the user's login.
 class SCHttpManager : public Singleton<SCHttpManager> {
 public:
     using OnComplete = std::function<void(bool success, const std::string& text)>;
@@ -15,7 +16,7 @@ public:
                                             const std::string& param, const OnComplete& onComplete)>;
 
     void SetHttpDelegate(HttpDelegate value) { httpDelegate = std::move(value); }
-    /// Without such a function it fails at once.
+    /// Sends a request. Fails immediately if no delegate is set.
     void Http(const std::string& url, const std::string& method, const std::string& param,
               const OnComplete& onComplete) const {
         if (httpDelegate)

@@ -11,8 +11,9 @@ class ScriptType;
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
-/// What a script class implements to hear its parameters' values. Scripts are components of one script
-/// module, and a parameter is a public member of the class:
+/// Interface through which the scripts of components and spaces receive the values of their parameters. All
+/// these scripts are engine components from one script module. A parameter is a public member of the script's
+/// class:
 ///
 ///     SCRIPT_MODULE("Telvo.Zuzi.QEL.SCScripts", table) {
 ///         table.Add<Demo::Lamp>()
@@ -24,16 +25,18 @@ public:
     using OnComplete = std::function<void(int32_t errorCode)>;
 
     virtual ~ISCScriptInterface() = default;
-    /// Scenes need no answer: `onComplete` may be none.
+    /// Receives a new value for the parameter `varName`. `onComplete` may be null, since scenes don't wait
+    /// for a result.
     virtual void UpdateScriptValue(const std::string& varName, const SCValue& varValue,
                                    const OnComplete& onComplete) = 0;
 };
 
-// --- Marks, which also tell whoever lets people edit spaces what to offer them
+// --- Marks for script classes and their parameters, also for the editors in which spaces are made
 
 enum class SCComponentType { Default = -1, Image = 0, Video = 1, Voice = 2 };
 
-/// On a script class: what it brings to its component.
+/// Attribute that a script module gives to a script class with Mark(). Says what the script adds to its
+/// component, for example an image or a video.
 struct SCComponentClassAttribute {
     explicit SCComponentClassAttribute(SCComponentType componentType) : ComponentType(componentType) {}
     /// Not provided: throws a NotImplementedError.
@@ -54,7 +57,9 @@ enum class SCParamType {
     Text = 6
 };
 
-/// On a parameter: its value is saved with the scene. Scenes don't ask how it is chosen.
+/// Attribute that a script module gives to a public member of a script class with Mark(). Makes the member a
+/// parameter, whose value is saved with the scene. `ParamType` is only for the editors in which spaces are
+/// made.
 struct SCComponentParamAttribute {
     explicit SCComponentParamAttribute(SCParamType paramType) : ParamType(paramType) {}
 

@@ -19,7 +19,7 @@ const std::string& SCComponentObject::InstanceID() const {
     return instanceID;
 }
 
-// ---- Making and ending one
+// ---- Creating and destroying
 
 void SCComponent::Create() {
     ComponentCreateStartEvent.Raise();
@@ -57,7 +57,7 @@ void SCComponent::OnComponentLoadAssetsComplete(SceneObject& object) {
 }
 
 void SCComponent::LoadProperties() {
-    // A script may add or take away others.
+    // Loop over a copy of the list, since a script may add or remove other scripts.
     for (const auto& property : std::vector(properties)) {
         if (std::ranges::count(properties, property) == 0) continue;
         property->HostGo = hostGo;
@@ -65,9 +65,9 @@ void SCComponent::LoadProperties() {
     }
 }
 
-// ---- Its place
+// ---- Place
 
-std::shared_ptr<SCTransformProperty> SCComponent::Place() const {
+std::shared_ptr<SCTransformProperty> SCComponent::TransformProperty() const {
     for (const auto& property : properties) {
         if (auto place = std::dynamic_pointer_cast<SCTransformProperty>(property)) return place;
     }
@@ -75,11 +75,11 @@ std::shared_ptr<SCTransformProperty> SCComponent::Place() const {
 }
 
 void SCComponent::UpdateTransform(std::shared_ptr<SCTransform> transform) {
-    if (const auto place = Place()) place->UpdateTransform(std::move(transform));
+    if (const auto place = TransformProperty()) place->UpdateTransform(std::move(transform));
 }
 
 std::shared_ptr<SCTransform> SCComponent::GetTransform() const {
-    const auto place = Place();
+    const auto place = TransformProperty();
     return place ? place->GetTransform() : nullptr;
 }
 
@@ -88,7 +88,7 @@ std::shared_ptr<SCTransform> SCComponent::GetTransform() const {
 void SCComponent::AddScript(const std::string& className, const std::string& library,
                             SCScriptPropertyModel::ParamList paramList,
                             const Protocol::OnComplete& onComplete) {
-    // Whoever may change the scene may have destroyed the object.
+    // The object may have been destroyed by other code.
     if (!hostGo) {
         if (onComplete) onComplete(-1, nullptr);
         return;
@@ -121,7 +121,7 @@ void SCComponent::CaptureScriptValues() {
         const engine::ScriptType* type = engine::ScriptModule::TypeOf(*component);
         if (!type || !dynamic_cast<ISCScriptInterface*>(component)) continue;
         for (const auto& member : type->Members()) {
-            if (member.read && member.marks.Find<SCComponentParamAttribute>())
+            if (member.read && member.annotations.Find<SCComponentParamAttribute>())
                 UpdateModelValue(type->Name(), member.name, type->Get(*component, member.name).ToString());
         }
     }
@@ -138,7 +138,7 @@ void SCComponent::UpdateModelValue(const std::string& className, const std::stri
     }
 }
 
-// ---- One from a catalog
+// ---- Components from a catalog
 
 engine::Task<> SCGeneralComponent::CreateWhenUpdated(std::shared_ptr<SCGeneralComponent> self) {
     const auto ready = [&self] { return !self->Model->IsUpdating || self->m_destroyed; };
@@ -167,7 +167,7 @@ void SCGeneralComponent::Destroy() {
 }
 
 void SCGeneralComponent::HandleAssetsLoadEvent(const Result& result) {
-    if (m_destroyed || LoadTask().Over()) return;
+    if (m_destroyed || LoadTask().IsOver()) return;
     if (result.Status == LoadStatus::DOWNLOAD) return OnComponentCreateProgress(result.Progress);
     if (result.Status == LoadStatus::FAIL) {
         LoggerUtils::LogError("[SC][SCGeneralComponent][HandleAssetsLoadEvent]Download failed");
@@ -175,13 +175,15 @@ void SCGeneralComponent::HandleAssetsLoadEvent(const Result& result) {
     }
     SCComponentLocalStorage::Instance().MarkDownloaded(Model->ID);
     SceneObject* object = nullptr;
-    if (parent) engine::Guarded("Component", [&] { object = engine::Instantiate(result.ResultObj->Root()); });
+    if (parent)
+        engine::CatchAndLog("Component", [&] { object = engine::Instantiate(result.ResultObj->Root()); });
     if (!object) {
         LoggerUtils::LogError("[SC][SCGeneralComponent][HandleAssetsLoadEvent]Instantiate failed");
         return OnComponentCreateFailed();
     }
     object->SetParent(parent.Get());
-    // The user looks and listens with the rig's own eyes and ears.
+    // The user sees and hears through the player's own camera and listener, so disable those of the
+    // component. Cameras that draw into a texture stay enabled.
     for (engine::Camera* camera : object->GetComponentsBelow<engine::Camera>(true)) {
         if (!camera->target) camera->SetEnabled(false);
     }

@@ -7,13 +7,15 @@
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
-/// Stands on each component's object.
+/// Engine component on the scene object of every SCComponent. Lets other code recognise such an object and
+/// read its instance id.
 class SCComponentObject : public engine::Component {
 public:
-    /// What kind of item it is; -1 for none.
+    /// Type and subtype of the item that the component represents. Both are -1 if it doesn't represent an
+    /// item.
     int32_t ItemType = -1, SubType = -1;
 
-    /// By which one finds the component in its scene.
+    /// Returns the id by which the scene finds the component.
     const std::string& InstanceID() const;
 
     BOOST_DESCRIBE_CLASS(SCComponentObject, (engine::Component), (ItemType, SubType), (), ())
@@ -26,13 +28,13 @@ struct SCLoadTask {
     enum class LoadStatus { Loading = 0, Failed = 1, Success = 2 };
 
     LoadStatus Status = LoadStatus::Loading;
-    /// 0 to 1.
+    /// Loading progress, from 0 to 1.
     float Progress = 0;
 
-    bool Over() const { return Status != LoadStatus::Loading; }
+    bool IsOver() const { return Status != LoadStatus::Loading; }
 };
 
-/// A component on its way into the world, and in it.
+/// A component of a running scene. Its object is created when the asset has been loaded.
 class SCComponent : public SCBase {
 public:
     explicit SCComponent(std::shared_ptr<SCComponentModel> model) : Model(std::move(model)) {}
@@ -41,34 +43,35 @@ public:
 
     engine::Event<> ComponentCreateStartEvent;
     engine::Event<float> ComponentCreateProgressEvent;
-    /// 0 once its object is there, -1 when it can't be made.
+    /// Raised with 0 when the component's object exists, or with -1 if it can't be created.
     engine::Event<int32_t, const std::string&> ComponentCreateCompleteEvent;
 
     const SCLoadTask& LoadTask() const { return m_task; }
-    /// Empty until the object is there.
+    /// Returns the instance id of the component's object; an empty text until the object exists.
     const std::string& InstanceID() const { return m_instanceID; }
     engine::SceneObject* HostGo() const { return hostGo.Get(); }
 
     void Create() override;
     void Destroy() override;
-    /// Places the object and begins its scripts.
+    /// Applies the component's transform to its object, and adds the scripts. The object must exist already.
     void LoadProperties();
 
-    /// Does nothing for one that the description places nowhere.
+    /// Changes the component's transform. Does nothing if the component's description contains no transform.
     void UpdateTransform(std::shared_ptr<SCTransform> transform);
     std::shared_ptr<SCTransform> GetTransform() const;
 
-    // --- Scripts, by their class without regard to case
+    // --- Scripts. Class names are compared without regard to case
 
     void AddScript(const std::string& className, const std::string& library,
                    SCScriptPropertyModel::ParamList paramList, const Protocol::OnComplete& onComplete);
-    /// The first one.
+    /// Deletes the first script of the class `className`.
     void DeleteScript(const std::string& className);
     bool IsScriptExist(const std::string& className) const;
     void UpdateScriptValue(const std::string& className, const std::string& varName, const SCValue& varValue,
                            const Protocol::OnComplete& onComplete);
     SCValue GetScriptValue(const std::string& className, const std::string& varName) const;
-    /// Takes over what the running scripts hold in members that are saved.
+    /// Copies the current values of the scripts' parameters into the component's description. Parameters are
+    /// all members with an SCComponentParamAttribute.
     void CaptureScriptValues();
 
 protected:
@@ -77,7 +80,7 @@ protected:
     void OnComponentLoadAssetsComplete(engine::SceneObject& object);
 
 private:
-    std::shared_ptr<SCTransformProperty> Place() const;
+    std::shared_ptr<SCTransformProperty> TransformProperty() const;
     void UpdateModelValue(const std::string& className, const std::string& varName, const SCValue& varValue);
 
     SCLoadTask m_task;
@@ -86,10 +89,11 @@ private:
     engine::Ref<engine::SceneObject> hostGo;
 };
 
-/// One whose object comes from a catalog. What comes after its Destroy() places nothing.
+/// A component whose object is created from an asset in a catalog. If the asset arrives after Destroy(), no
+/// object is created.
 class SCGeneralComponent final : public SCComponent, public std::enable_shared_from_this<SCGeneralComponent> {
 public:
-    /// `parent` is what its object hangs in.
+    /// The component's object is created below `parent`.
     SCGeneralComponent(std::shared_ptr<SCGeneralComponentModel> model, engine::SceneObject& parent)
         : SCComponent(std::move(model)), parent(&parent) {}
 

@@ -19,7 +19,7 @@ std::shared_ptr<SCProperty> SCProperty::Make(const std::shared_ptr<SCPropertyMod
 
 void SCTransformProperty::Create() {
     if (!HostGo) return;
-    const SCTransform& place = *Place().Transform;
+    const SCTransform& place = *TransformModel().Transform;
     HostGo->Transform().SetPosition(place.Position);
     HostGo->Transform().SetEuler(place.Rotation);
     HostGo->Transform().SetLocalScale(place.Scale);
@@ -27,7 +27,7 @@ void SCTransformProperty::Create() {
 
 void SCTransformProperty::UpdateTransform(std::shared_ptr<SCTransform> transform) {
     if (!transform) return;
-    Place().Transform = std::move(transform);
+    TransformModel().Transform = std::move(transform);
     Create();
 }
 
@@ -35,7 +35,7 @@ void SCTransformProperty::UpdateTransform(std::shared_ptr<SCTransform> transform
 
 const engine::ScriptType* SCScriptProperty::FindClass(const std::string& name) {
     constexpr const char* Module = "Telvo.Zuzi.QEL.SCScripts";
-    const auto& modules = engine::ScriptModule::Loaded();
+    const auto& modules = engine::ScriptModule::LoadedModules();
     const auto module =
         std::ranges::find_if(modules, [](auto& one) { return EqualsIgnoringCase(one->Name(), Module); });
     if (module == modules.end()) {
@@ -43,7 +43,7 @@ const engine::ScriptType* SCScriptProperty::FindClass(const std::string& name) {
         return nullptr;
     }
     const engine::ScriptType* type = (*module)->FindType(name);
-    if (type && type->Component()) return type;
+    if (type && type->AsComponentType()) return type;
     LoggerUtils::LogError("[SC][SCScriptProperty][BindScript]type == null");
     return nullptr;
 }
@@ -52,10 +52,10 @@ void SCScriptProperty::Create() {
     const engine::ScriptType* type = HostGo ? FindClass(ClassName()) : nullptr;
     if (!type) return;
     for (engine::Component* component : HostGo->Components()) {
-        if (&component->Type() == type->Component()) ueComponent = component;
+        if (&component->Type() == type->AsComponentType()) ueComponent = component;
     }
-    if (!ueComponent) ueComponent = HostGo->AddComponent(*type->Component()).Get();
-    for (const auto& param : Script().Params) Tell(*param);
+    if (!ueComponent) ueComponent = HostGo->AddComponent(*type->AsComponentType()).Get();
+    for (const auto& param : Script().Params) PassToScript(*param);
 }
 
 void SCScriptProperty::Destroy() {
@@ -70,7 +70,7 @@ std::shared_ptr<SCScriptParamModel> SCScriptProperty::Find(const std::string& va
     return found == params.end() ? nullptr : *found;
 }
 
-void SCScriptProperty::Tell(const SCScriptParamModel& param) const {
+void SCScriptProperty::PassToScript(const SCScriptParamModel& param) const {
     if (!ueComponent) {
         LoggerUtils::LogError("[SC][SCScriptProperty][SetUEComponentValue]ueComponent == null");
         return;
@@ -91,7 +91,7 @@ void SCScriptProperty::UpdateValue(const std::string& varName, const SCValue& va
     const auto param = Find(varName);
     if (param) {
         param->VarValue = varValue;
-        Tell(*param);
+        PassToScript(*param);
     }
     if (onComplete) onComplete(param ? 0 : -1, nullptr);
 }
@@ -101,7 +101,7 @@ SCValue SCScriptProperty::GetValue(const std::string& varName) const {
     return param ? param->VarValue : SCValue();
 }
 
-// ---- Those of one owner
+// ---- The scripts of one component or space
 
 std::shared_ptr<SCScriptProperty> SCScripts::Find(const Properties& properties,
                                                   const std::string& className) {

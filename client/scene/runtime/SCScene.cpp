@@ -17,7 +17,7 @@ SceneObject& SCSpace::Root() {
 }
 
 void SCSpace::Create() {
-    // A script may add or take away others.
+    // Loop over a copy of the list, since a script may add or remove other scripts.
     for (const auto& property : std::vector(model->Properties)) {
         if (property->Type != SCPropertyModel::PropertyType::Script) continue;
         if (std::ranges::count(model->Properties, property) == 0) continue;
@@ -65,7 +65,7 @@ void SCScene::Create() {
 
 void SCScene::CreateComponents() {
     const auto self = shared_from_this();
-    m_beginning = true;
+    m_creating = true;
     bool any = false;
     for (const auto& model : std::vector(Model->ComponentModels)) {
         const auto general = std::dynamic_pointer_cast<SCGeneralComponentModel>(model);
@@ -77,22 +77,23 @@ void SCScene::CreateComponents() {
         component->ComponentCreateProgressEvent += {self, [this](float) { UpdateLoadStatus(); }};
         component->ComponentCreateCompleteEvent +=
             {self, [this, raw = component.get()](int32_t errorCode, const std::string&) {
-                 // Whoever hears that the scene is complete may end it.
+                 // Keep the scene and the component alive: a listener of SceneCreateCompleteEvent may destroy
+                 // them.
                  const auto scene = shared_from_this();
                  const auto done = raw->shared_from_this();
                  UpdateLoadStatus();
-                 if (errorCode == 0) Keep(done);
+                 if (errorCode == 0) AddLoaded(done);
              }};
         component->Create();
         if (m_destroyed) return;
     }
-    m_beginning = false;
+    m_creating = false;
     if (any) return UpdateLoadStatus();
     SceneCreateProgressEvent.Raise(1);
     SceneCreateCompleteEvent.Raise(0, "Success");
 }
 
-void SCScene::Keep(const std::shared_ptr<SCComponent>& component) {
+void SCScene::AddLoaded(const std::shared_ptr<SCComponent>& component) {
     if (m_destroyed) return component->Destroy();
     components.push_back(component);
     component->LoadProperties();
@@ -105,11 +106,11 @@ void SCScene::UpdateLoadStatus() {
         const SCLoadTask& task = component->LoadTask();
         failed += task.Status == SCLoadTask::LoadStatus::Failed;
         succeeded += task.Status == SCLoadTask::LoadStatus::Success;
-        progress += task.Over() ? 1 : task.Progress;
+        progress += task.IsOver() ? 1 : task.Progress;
     }
     const size_t total = loadingComponents.size();
     if (total == 0) return;
-    if (m_beginning || failed + succeeded < total)
+    if (m_creating || failed + succeeded < total)
         return SceneCreateProgressEvent.Raise(progress / static_cast<float>(total));
     loadingComponents.clear();
     if (failed == 0) {
@@ -124,9 +125,9 @@ void SCScene::UpdateLoadStatus() {
 
 void SCScene::Destroy() {
     m_destroyed = true;
-    // Who still waits for a component hears that it won't come.
+    // Report failure to callers of AddComponent() whose components are still loading.
     for (const auto& component : std::vector(m_added))
-        component->ComponentCreateCompleteEvent.Raise(-1, "The scene has gone");
+        component->ComponentCreateCompleteEvent.Raise(-1, "The scene was destroyed");
     if (space) space->Destroy();
     SceneCreateStartEvent.Clear();
     SceneCreateProgressEvent.Clear();
@@ -137,7 +138,7 @@ void SCScene::Destroy() {
     if (componentsRoot) componentsRoot->Destroy();
 }
 
-// ---- Components while it runs
+// ---- Changes while the scene runs
 
 void SCScene::AddComponent(std::shared_ptr<SCGeneralComponentModel> componentModel,
                            const SCTransform& transform, const Protocol::OnComplete& onComplete) {
@@ -154,7 +155,7 @@ void SCScene::AddComponent(std::shared_ptr<SCGeneralComponentModel> componentMod
         std::erase(m_added, done);
         if (errorCode == 0) {
             Model->ComponentModels.push_back(done->Model);
-            Keep(done);
+            AddLoaded(done);
         }
         if (onComplete) onComplete(errorCode == 0 ? 0 : -1, done->HostGo());
     };

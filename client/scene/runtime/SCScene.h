@@ -4,7 +4,7 @@
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
-/// The space's own scripts, on an object of their own.
+/// The scripts of the space itself. They run on an object of their own.
 class SCSpace final : public SCBase {
 public:
     explicit SCSpace(std::shared_ptr<SCSpaceModel> model) : model(std::move(model)) {}
@@ -14,7 +14,7 @@ public:
 
     void AddScript(const std::string& className, const std::string& library,
                    SCScriptPropertyModel::ParamList paramList, const Protocol::OnComplete& onComplete);
-    /// All of that class.
+    /// Deletes all scripts of the class `className`.
     void DeleteScript(const std::string& className);
     void UpdateScriptValue(const std::string& className, const std::string& varName, const SCValue& varValue,
                            const Protocol::OnComplete& onComplete) const;
@@ -28,10 +28,10 @@ private:
     engine::Ref<engine::SceneObject> spaceScriptRoot;
 };
 
-/// A description as it stands in the world. Keep it in a std::shared_ptr.
+/// A running scene, built from its description. Must be owned by a std::shared_ptr.
 ///
-/// Components are found by the instance ids of their objects, once those are there; a look-up that finds none
-/// answers an empty result.
+/// A component is identified by the instance id of its object, so it can be found only when the object
+/// exists. Functions that search for a component return an empty result if there is none.
 class SCScene final : public SCBase, public std::enable_shared_from_this<SCScene> {
 public:
     using InstanceId = std::string;
@@ -41,10 +41,11 @@ public:
     const std::shared_ptr<SCSceneModel> Model;
 
     engine::Event<> SceneCreateStartEvent;
-    /// The mean of all components, 0 to 1.
+    /// Raised with the average progress of all components, between 0 and 1.
     engine::Event<float> SceneCreateProgressEvent;
-    /// Once, when every component has ended: 0, or -1 when one of them failed. The others stand all the same.
-    /// The last one gets its place and its scripts after this.
+    /// Raised once, when every component has loaded or failed, with an error code and a message. The code is
+    /// -1 if a component has failed, otherwise 0. The other components stay in the scene even after a
+    /// failure. The component that finishes last gets its transform and its scripts only after this event.
     engine::Event<int32_t, const std::string&> SceneCreateCompleteEvent;
 
     void Create() override;
@@ -61,22 +62,24 @@ public:
     std::shared_ptr<SCComponent> GetComponent(const InstanceId& instanceID) const;
     InstanceId GetComponentInstanceID(const std::string& objectID) const;
     std::vector<InstanceId> GetComponentInstanceIDS() const;
-    /// Takes over what the running scripts hold, so that it's saved.
+    /// Copies the current parameter values of all components' scripts into the description, so that they are
+    /// saved.
     void UpdateAllComponentScriptValue() const;
 
 private:
     void CreateComponents();
     void UpdateLoadStatus();
-    void Keep(const std::shared_ptr<SCComponent>& component);
+    void AddLoaded(const std::shared_ptr<SCComponent>& component);
 
     std::shared_ptr<SCSpace> space;
-    /// Those whose objects are there.
+    /// The loaded components. Those that are still loading are in the next two lists.
     std::vector<std::shared_ptr<SCComponent>> components;
-    /// Those that the present pass waits for, and those that were added by hand.
+    /// `loadingComponents`: all components from Create(), until the last of them has loaded or failed.
+    /// `m_added`: components from AddComponent() that are still loading.
     std::vector<std::shared_ptr<SCComponent>> loadingComponents, m_added;
     engine::Ref<engine::SceneObject> componentsRoot;
-    /// More components are still to come, so the pass can't be over.
-    bool m_beginning = false;
+    /// Whether Create() is still adding components, so that loading can't be complete yet.
+    bool m_creating = false;
     bool m_destroyed = false;
 };
 

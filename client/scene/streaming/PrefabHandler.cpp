@@ -14,7 +14,8 @@ using engine::Vector3;
 void PrefabHandler::OnCreated() { PrefabHandlerManager::Instance()->RegPrefabHandler(*this, loadLevel); }
 
 void PrefabHandler::OnDestroyed() {
-    // The manager outlives the scene, unless everything ends.
+    // Check that the manager still exists: it survives scene changes, but may be destroyed before this object
+    // when the application ends.
     if (m_awaited && PrefabHandlerManager::IsInstanceValid())
         PrefabHandlerManager::Instance()->OnPrefabLoaded();
     UnLoadPrefab();
@@ -42,7 +43,7 @@ float PrefabHandler::UpdateCheckDistance(bool isFirstTime) {
 void PrefabHandler::LoadPrefab() {
     if (loadedGameObject || loading) return;
     loading = true;
-    const auto loaded = [self = engine::Ref(this)](engine::LoadingOf<engine::Ref<SceneObject>>& load) {
+    const auto loaded = [self = engine::Ref(this)](engine::LoadRequestOf<engine::Ref<SceneObject>>& load) {
         if (self)
             self->OnLoaded(load.Result().Get());
         else if (load.Result())
@@ -58,7 +59,7 @@ void PrefabHandler::OnLoaded(SceneObject* object) {
         object->Transform().SetLocalPose({}, {}, Vector3::One());
         RefreshLightmap();
     } else if (!std::exchange(m_missing, true)) {
-        engine::LogError("A piece of the world can't be had: {0}", curPrefabConfig.resPath);
+        engine::LogError("Can't load a part of the world: {0}", curPrefabConfig.resPath);
     }
     if (std::exchange(m_awaited, false)) PrefabHandlerManager::Instance()->OnPrefabLoaded();
 }

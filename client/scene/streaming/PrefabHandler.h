@@ -9,7 +9,7 @@
 namespace Telvo::VR::Vask {
 
 struct MeshLightmapConfig {
-    /// A child's way below the piece's root, "House/Roof".
+    /// Path of the mesh's object below the root of the loaded prefab, such as "House/Roof".
     std::string path;
     int32_t lightmapIndex = 0;
     engine::Vector4 lightmapScaleOffset;
@@ -19,29 +19,32 @@ BOOST_DESCRIBE_STRUCT(MeshLightmapConfig, (), (path, lightmapIndex, lightmapScal
 struct PrefabConfig {
     std::string resPath;
     engine::Vector3 center;
-    /// Kept for those who make worlds.
+    /// Not used by the client, only by the authors of worlds.
     int32_t layer = 0;
-    /// Metres from the head to the centre.
+    /// The prefab at `resPath` is loaded while the user's head is at most this many metres from `center`.
     float loadDistance = 0;
     std::vector<MeshLightmapConfig> lightmapConfigs;
 };
 BOOST_DESCRIBE_STRUCT(PrefabConfig, (), (resPath, center, layer, loadDistance, lightmapConfigs))
 
-/// A piece of a large world: there while the user is near, gone otherwise. PrefabHandlerManager says when it
-/// looks.
+/// A piece of a large world, loaded only while the user is near. PrefabHandlerManager decides when to check
+/// the distance.
 class PrefabHandler : public engine::Component {
 public:
     PrefabConfig curPrefabConfig;
-    /// Nothing comes before StartLoadPrefab() has allowed this level.
+    /// The piece waits until PrefabHandlerManager::StartLoadPrefab() is called with this level or a higher
+    /// one.
     int32_t loadLevel = 0;
 
     engine::SceneObject* LoadedGameObject() const { return loadedGameObject.Get(); }
 
-    /// Loads or unloads the piece. Answers how far away the head is; the largest float without one.
+    /// Loads or unloads the piece, depending on its distance from the user's head. Returns this distance in
+    /// metres, or the largest float if there is no head or no prefab to load. If `isFirstTime` is true and
+    /// the call starts to load the piece, OnBigWorldFirstTimeLoadFinished waits for it.
     float UpdateCheckDistance(bool isFirstTime);
     void LoadPrefab();
     void UnLoadPrefab();
-    /// None while the rig has no active head.
+    /// Returns the transform of the user's head, or null if there is no player or no active head.
     static engine::Transform* GetPlayerTrans();
 
     void OnCreated() override;
@@ -55,10 +58,10 @@ private:
 
     engine::Ref<engine::SceneObject> loadedGameObject;
     bool loading = false;
-    /// A level's start has found it near, and counts it when it has come. What is missing is tried again and
-    /// again, and counts once.
+    /// Whether the message OnBigWorldFirstTimeLoadFinished waits for this piece. A piece that can't be loaded
+    /// is tried again and again, but the message waits only for the first try.
     bool m_awaited = false;
-    /// It can't be had, which is said once.
+    /// Whether loading this piece has failed before. The error is logged only the first time.
     bool m_missing = false;
 };
 

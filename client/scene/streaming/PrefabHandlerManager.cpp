@@ -9,7 +9,7 @@ namespace Telvo::VR::Vask {
 void PrefabHandlerManager::OnCreated() { Owner().SurviveSceneLoads(); }
 
 engine::Catalog& PrefabHandlerManager::Catalog() const {
-    return customResource ? engine::Catalog::Shared() : engine::Catalog::Internal();
+    return customResource ? engine::Catalog::OfSpace() : engine::Catalog::OfClient();
 }
 
 void PrefabHandlerManager::RegPrefabHandler(PrefabHandler& prefabHandler, int32_t loadLevel) {
@@ -42,7 +42,8 @@ void PrefabHandlerManager::OnFrame() {
     for (size_t i = 0; i < Levels; ++i) {
         if (now < lastUpdateTimes[i] + updateTimeLevels[i]) continue;
         lastUpdateTimes[i] = now;
-        // Those that land in the same level wait for its next turn.
+        // Empty the queue first. Pieces that UpdateOneHandler() adds to the same queue again have to wait for
+        // its next turn.
         m_turn.clear();
         m_turn.swap(waitUpdatePrefabHandlers[i]);
         for (const auto& handler : m_turn) UpdateOneHandler(handler, false);

@@ -10,32 +10,37 @@
 
 namespace Telvo::VR::Vask {
 
-/// Measures the pieces of a world now and then: the farther the user is, the later again.
+/// Loads the pieces of a large world that are near the user, and unloads the others. Checks distant pieces
+/// less often.
 ///
-/// Pieces wait until their load level is allowed. Start the next level when "OnBigWorldFirstTimeLoadFinished"
-/// has come for the last one, since each start counts anew.
+/// Pieces wait until StartLoadPrefab() allows their load level. Before you start the next level, wait for
+/// OnBigWorldFirstTimeLoadFinished: each start resets the count of pieces that have to load.
 class PrefabHandlerManager : public Singleton2<PrefabHandlerManager> {
 public:
-    /// All pieces that a level's start has found near are there, or can't be had. Not posted when there were
-    /// none.
+    /// Posted when all pieces of the world that were near the user at the last StartLoadPrefab() have loaded
+    /// or failed. Not posted if no piece was near.
     static constexpr engine::Topic<> OnBigWorldFirstTimeLoadFinished{"OnBigWorldFirstTimeLoadFinished"};
-    /// Metres a second: nobody comes nearer any faster.
+    /// The highest speed at which a user can approach a piece of the world, in metres per second. Determines
+    /// how often a distant piece is checked.
     static constexpr float MOVE_SPEED = 50;
 
-    /// Pieces come from the packages of worlds; false takes them from the client's own content.
+    /// Whether the pieces are loaded from the content package of the current space. If false, they are loaded
+    /// from the client's own content.
     bool customResource = true;
 
     void RegPrefabHandler(PrefabHandler& prefabHandler, int32_t loadLevel);
     void StartLoadPrefab(int32_t level);
-    /// Pieces that come later wait again. Those that are measured already go on.
+    /// From now on, new pieces of the world wait until the next StartLoadPrefab(). This doesn't affect pieces
+    /// whose distance is already being checked.
     void StopLoadPrefab() { canLoadLevel = -1; }
 
-    // --- For the pieces
+    // --- Called by the pieces
 
     engine::Catalog& Catalog() const;
-    /// One that a start has found near begins to load.
+    /// Called when a piece of the world begins to load, if OnBigWorldFirstTimeLoadFinished has to wait for
+    /// it.
     void OnPrefabNeedLoad();
-    /// One is there, or will never come.
+    /// Called when a piece that has called OnPrefabNeedLoad() has loaded, has failed or is destroyed.
     void OnPrefabLoaded();
 
     void OnCreated() override;
@@ -49,16 +54,20 @@ private:
     void UpdateOneHandler(const engine::Ref<PrefabHandler>& handler, bool isFirstTime);
 
     static constexpr size_t Levels = 7;
-    /// Seconds from one look to the next.
+    /// Seconds between two checks of the user's distance from a piece of the world. The first value is for
+    /// near pieces, the last one for the most distant.
     static constexpr std::array<float, Levels> updateTimeLevels{0.5f, 1, 2, 5, 10, 15, 20};
 
     std::map<int32_t, Queue> preWaitPrefabHandlers;
     std::array<Queue, Levels> waitUpdatePrefabHandlers;
     std::array<double, Levels> lastUpdateTimes{};
-    /// Those being measured, kept for its memory.
+    /// The pieces of the world whose distance OnFrame() is checking. This is a member only to reuse its
+    /// memory.
     Queue m_turn;
     int32_t canLoadLevel = -1;
-    /// -1 when nothing is counted.
+    /// `firstTimeWaitPrefabCount`: number of pieces for which OnBigWorldFirstTimeLoadFinished waits, or -1
+    /// before the first StartLoadPrefab() and after the message has been posted.
+    /// `firstTimeLoadedPrefabCount`: how many of these pieces have loaded or failed.
     int32_t firstTimeWaitPrefabCount = -1, firstTimeLoadedPrefabCount = 0;
 };
 

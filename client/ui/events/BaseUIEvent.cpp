@@ -5,13 +5,13 @@
 namespace Telvo::Zuzi::QEL::UI::Protocol {
 
 void BaseUIEvent::BubbleEvent(const std::string& eventType, engine::SceneObject& go) {
-    // A listener may destroy what the event comes through; then there is nowhere to go on.
+    // If a listener destroys its own object, `object` becomes null and the event ends there.
     for (engine::Ref<engine::SceneObject> object = &Owner(); object;) {
         const auto listener = object->GetComponent<APPFramework::Utility::IUIEventListener>();
         bool travelsOn = true;
         if (listener)
-            engine::Guarded(eventType + " on \"" + object->Name() + "\"",
-                            [&] { travelsOn = listener->OnUIEventListener(eventType, go); });
+            engine::CatchAndLog(eventType + " on \"" + object->Name() + "\"",
+                                [&] { travelsOn = listener->OnUIEventListener(eventType, go); });
         if (!travelsOn) {
             engine::LogInfo("{0}", go.Name());
             return;

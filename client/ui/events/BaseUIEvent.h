@@ -4,12 +4,14 @@
 
 namespace Telvo::Zuzi::QEL::UI::Protocol {
 
-/// The base of components that tell the views above them, by a name, what the user does.
+/// Base class of components that report the user's actions as named events: first to their own object, then
+/// to the objects above it in the hierarchy.
 class BaseUIEvent : public engine::Component {
 public:
     std::string EventType;
 
-    /// Goes to the first IUIEventListener of each object from the own one upwards, until one answers false.
+    /// Passes the event to the listener on this object, then to those on its parents, until a listener
+    /// returns false. If an object has several IUIEventListeners, only the first one is called.
     void BubbleEvent(const std::string& eventType, engine::SceneObject& go);
 
     BOOST_DESCRIBE_CLASS(BaseUIEvent, (engine::Component), (EventType), (), ())

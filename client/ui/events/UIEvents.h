@@ -7,23 +7,27 @@
 
 namespace Telvo::Zuzi::QEL::UI::Protocol {
 
-// What the pointer does, as named events for the views above.
+// Components that report pointer input as named events, to their own object and to the objects above it in
+// the hierarchy.
 
 class UIClickEvent : public BaseUIEvent, public engine::ui::ClickHandler {
 public:
     void OnPointerClick(engine::ui::PointerData&) override { BubbleEvent(EventType, Owner()); }
-    /// A ray from a hand ends here; the click itself comes as any other.
+    /// Does nothing: kept for scenes that name it as the handler for clicks with a hand's ray. These clicks
+    /// also arrive in OnPointerClick().
     void OnTeleporClick() {}
 
     BOOST_DESCRIBE_CLASS(UIClickEvent, (BaseUIEvent), (OnTeleporClick), (), ())
 };
 
-/// A button that makes itself known, so that others can hang their views on it.
+/// A button that posts itself on the topic `Register` when it's created, so that other code can attach views
+/// to it.
 class UIEntryButton : public UIClickEvent {
 public:
     static constexpr engine::Topic<engine::Ref<UIEntryButton>> Register{"UIEntryButtonRegister"};
 
-    /// For whoever listens.
+    /// An optional object for the code that gets this button through the topic `Register`. The button itself
+    /// doesn't use it.
     engine::Ref<engine::SceneObject> root;
 
     void OnCreated() override { engine::MessageBus::Get().Post(Register, this); }
@@ -31,7 +35,8 @@ public:
     BOOST_DESCRIBE_CLASS(UIEntryButton, (UIClickEvent), (root), (), ())
 };
 
-/// "StartList" and "EndList" for the type "List". Stands beside what is dragged, such as a scroll view.
+/// Reports the beginning and the end of a drag: as "StartList" and "EndList" if EventType is "List". Belongs
+/// on the object that is dragged, such as a scroll view.
 class UIDragEvent : public BaseUIEvent,
                     public engine::ui::BeginDragHandler,
                     public engine::ui::EndDragHandler {
@@ -56,7 +61,8 @@ public:
     BOOST_DESCRIBE_CLASS(UTriggerPointExit, (BaseUIEvent), (), (), ())
 };
 
-/// Presses stop at its object.
+/// Reports every movement while its object is dragged. Also handles presses on the object, so that they don't
+/// reach the objects above it in the hierarchy.
 class UIVRDragEvent : public BaseUIEvent,
                       public engine::ui::DownHandler,
                       public engine::ui::UpHandler,

@@ -3,12 +3,12 @@
 #include "engine/base/Event.h"
 #include "engine/ui/events/Handlers.h"
 
-// What the pointer does, for code that has a hand on the very object. Assign an event to replace whoever
-// listens.
+// Components that raise an event for pointer input on their own object. Add handlers to these events with
+// `+=`: assigning a handler with `=` removes all others.
 
 namespace Telvo::Zuzi::QEL::UI::Protocol {
 
-/// What a view may say of one of its objects.
+/// Data of a UI event: the object that the event is about.
 struct UIEventData {
     engine::Ref<engine::SceneObject> EventGo;
 };
@@ -52,7 +52,8 @@ public:
     BOOST_DESCRIBE_CLASS(UIDragHandler, (engine::Component), (onBeginDrag, onDrag, onEndDrag), (), ())
 };
 
-/// All that a pointer does on its object, for one listener.
+/// Raises `AddEventTriggerAction` for all kinds of pointer input on its object. The event's first argument
+/// tells the kind.
 class UIEventListener : public engine::Component,
                         public engine::ui::EnterHandler,
                         public engine::ui::ExitHandler,
@@ -73,7 +74,7 @@ public:
     void AddListener(engine::Event<Kind, Data&>::Handler action) {
         AddEventTriggerAction += std::move(action);
     }
-    /// Takes all of them away.
+    /// Removes all listeners.
     void RemoveListener() { AddEventTriggerAction.Clear(); }
 
     void OnPointerEnter(Data& data) override { AddEventTriggerAction.Raise(Kind::Enter, data); }

@@ -16,7 +16,7 @@ void AbstractKeyboard::SetActive(bool active) {
 void AbstractKeyboard::FinishInput(FinishAction action) {
     const engine::Ref<IVrInputField> field = _inputField;
     if (_inputField) _inputField->FinishInput();
-    // Whoever heard of it may have gone on to the next field.
+    // A handler that was called by FinishInput() may have activated another field. Leave that field alone.
     if (!(_inputField == field.Get())) return;
     if (action == FinishAction::Done) {
         if (_inputField) _inputField->DeactivateInputField();

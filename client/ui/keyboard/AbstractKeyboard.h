@@ -5,12 +5,12 @@
 
 namespace Telvo::VR::IME::Keyboard {
 
-/// One way to type: turns keys into key events for the text field that it was given.
+/// Base class of the input methods, English and pinyin. Turns pressed keys into key events for a text field.
 class AbstractKeyboard : public IKeyboard {
 public:
     IVrInputField* GetInputField() const override { return _inputField.Get(); }
     bool IsActive() const override { return _isActive; }
-    /// Begins a new input, with caps lock off, or ends it.
+    /// If `active` is true, starts a new input with caps lock off. Otherwise, ends the current input.
     void SetActive(bool active) override;
     bool IsDone() const override { return _isDone; }
     bool WasCanceled() const override { return _wasCanceled; }
@@ -21,10 +21,10 @@ public:
 
 protected:
     virtual void KeyPressEvent(engine::ui::KeyCode code, char32_t c, uint32_t modifiers);
-    /// Each character as a key without a number.
+    /// Sends each character to the text field, as a key event without a key code.
     void TypeCharacters(std::u32string_view characters);
     void SetCapsLock(bool on);
-    /// Keys count only now.
+    /// Returns whether the keyboard handles keys: only while it's active and has a text field.
     bool TakesKeys() const { return _isActive && _inputField; }
 
 private:

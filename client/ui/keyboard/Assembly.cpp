@@ -2,8 +2,8 @@
 
 #include "client/ui/keyboard/input/InputMethod.h"
 #include "client/ui/keyboard/keys/IMSwitch.h"
-#include "client/ui/keyboard/keys/KeyButtons.h"
 #include "client/ui/keyboard/keys/KeySets.h"
+#include "client/ui/keyboard/keys/KeyboardButtons.h"
 #include "client/ui/keyboard/keys/Keys.h"
 #include "client/ui/keyboard/pager/CandidatePager.h"
 #include "engine/scene/FieldValues.h"

@@ -4,7 +4,7 @@
 
 namespace Telvo::VR::IME::Keyboard {
 
-/// What is typed goes straight to the field.
+/// The input method for English. Sends everything directly to the text field.
 class EnKeyboard : public AbstractKeyboard {
 public:
     void ProcessKeyDown(engine::ui::KeyCode code, char32_t c, uint32_t modifiers) override;

@@ -4,7 +4,8 @@
 
 namespace Telvo::VR::IME::Keyboard {
 
-/// What the keyboard's logic needs of the object that the user sees.
+/// Interface through which the keyboard's logic shows and hides the visible keyboard. Implemented by
+/// VRKeyboard.
 class IKeyboardController {
 public:
     virtual ~IKeyboardController() = default;

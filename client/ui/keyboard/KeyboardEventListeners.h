@@ -17,7 +17,8 @@ public:
     virtual void OnIMSwitch(SupportedInputMethod method) = 0;
 };
 
-/// Where keys hear what they type now. They join when they are created and leave with their object:
+/// Events for the keys of the keyboard, raised when the language or caps lock changes. Keys subscribe when
+/// they're created. Their subscriptions end when their objects are destroyed:
 ///
 ///     KeyboardEventListeners::ICapsLockListeners += {this, &ICapsLockListener::OnCapsLock};
 struct KeyboardEventListeners {

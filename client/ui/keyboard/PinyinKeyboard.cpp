@@ -26,7 +26,7 @@ void PinyinKeyboard::ProcessKeyDown(KeyCode code, char32_t c, uint32_t modifiers
     switch (code) {
         case KeyCode::Backspace:
             if (composing) return DeleteLetter();
-            HideWords();
+            HideCandidates();
             break;
         case KeyCode::Return:
         case KeyCode::KeypadEnter:
@@ -55,17 +55,17 @@ void PinyinKeyboard::DeleteLetter() {
     if (IsComposing())
         Convert();
     else
-        HideWords();
+        HideCandidates();
 }
 
-void PinyinKeyboard::HideWords() {
+void PinyinKeyboard::HideCandidates() {
     if (_candidatePager) _candidatePager->Hide();
 }
 
 void PinyinKeyboard::FlushBuffer() {
     const std::u32string letters = std::exchange(_compositionString, {});
     TypeCharacters(letters);
-    HideWords();
+    HideCandidates();
 }
 
 void PinyinKeyboard::OnCandidateClick(std::shared_ptr<const CandidateInfo> candidate) {
@@ -73,7 +73,7 @@ void PinyinKeyboard::OnCandidateClick(std::shared_ptr<const CandidateInfo> candi
     InputSequence(candidate->Word);
     if (!InputMethod::HandleSelection(engine::ToUtf8(_compositionString), candidate->PageNumber,
                                       candidate->IndexInPage))
-        HideWords();
+        HideCandidates();
     else if (_candidatePager)
         _candidatePager->UpdateWords();
 }
@@ -92,7 +92,7 @@ void PinyinKeyboard::FinishInput(FinishAction action) {
 
 void PinyinKeyboard::ClearInput() {
     _compositionString.clear();
-    HideWords();
+    HideCandidates();
     AbstractKeyboard::ClearInput();
 }
 

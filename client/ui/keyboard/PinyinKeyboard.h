@@ -5,11 +5,13 @@
 
 namespace Telvo::VR::IME::Keyboard {
 
-/// Collects letters, and has the strip show the Chinese words that they may stand for. A chosen word goes to
-/// the field; any key that is no letter sends the letters there as they are.
+/// The input method for Chinese. Collects typed letters, and shows the words that they can stand for in the
+/// candidate strip. When the user chooses a word, it goes to the text field. The Return key, and characters
+/// other than letters, send the collected letters to the field as they are.
 class PinyinKeyboard : public AbstractKeyboard {
 public:
-    /// Without a strip it types, but offers no words.
+    /// `candidatePager` is the strip that shows the words. If it's null, the user can type, but not choose
+    /// words.
     explicit PinyinKeyboard(ICandidatePager* candidatePager);
     ~PinyinKeyboard() override;
 
@@ -20,16 +22,16 @@ public:
     void ClearInput() override;
     SupportedInputMethod GetCurrentInputMethod() const override { return SupportedInputMethod::PINYIN; }
 
-    /// Letters wait for a word.
+    /// Returns whether there are pinyin letters that the user hasn't turned into words yet.
     bool IsComposing() const { return !_compositionString.empty(); }
-    /// Types the waiting letters as they are.
+    /// Sends the collected pinyin letters to the text field as they are, without turning them into words.
     void FlushBuffer();
 
 private:
     void OnCandidateClick(std::shared_ptr<const CandidateInfo> candidate);
     void Convert();
     void DeleteLetter();
-    void HideWords();
+    void HideCandidates();
 
     std::u32string _compositionString;
     engine::Ref<ICandidatePager> _candidatePager;

@@ -22,11 +22,11 @@ void VRKeyboard::OnCreated() {
 }
 
 void VRKeyboard::OnFrame() {
-    FollowEngine();
-    Impl->Step();
+    UpdateInputMethod();
+    Impl->Update();
 }
 
-void VRKeyboard::FollowEngine() {
+void VRKeyboard::UpdateInputMethod() {
     const bool ready = InputMethod::IsReady();
     if (_imType != SupportedInputMethod::PINYIN || m_engineReady == ready) return;
     m_engineReady = ready;
@@ -45,7 +45,7 @@ bool VRKeyboard::IsKeyboardVisible() const { return _keyboardCanvas && _keyboard
 
 void VRKeyboard::OnKeyboardShow() {
     if (_keyboardCanvas) _keyboardCanvas->SetActive(true);
-    // Whoever writes has turned to the field.
+    // The user has turned to the text field, so place the keyboard in front of them again.
     const auto head = APPFramework::InputSDK::Player::Instance()->hmdTransform();
     if (head) Zuzi::QEL::UI::headset::PlaceKeyboard(*head, Zuzi::QEL::UI::UIManager::UI_FAR);
     OnShow.Raise();

@@ -10,26 +10,28 @@ namespace Telvo::VR::IME::Keyboard {
 
 class IMSwitch;
 
-/// The headset's keyboard, which is typed on with the lasers. There is one; a text field shows it when it is
-/// activated, and UIManager puts it below the UI.
+/// The on-screen keyboard for headsets. Users press its keys with the lasers of their controllers. There is
+/// only one keyboard. A text field shows it when the field is activated, and UIManager places it below the
+/// UI.
 ///
-/// Chinese words need the input method's engine. Until that has started, and for good when it fails, the
-/// keyboard types English and its language key is grey.
+/// Typing Chinese needs the input method's engine. Until the engine has started, or if it fails to start, the
+/// keyboard types English, and the key that switches the language is disabled.
 class VRKeyboard : public engine::Component, public IKeyboard, public IKeyboardController {
 public:
     using OnEndInputEvent = engine::Event<std::string>;
 
     static inline engine::Ref<VRKeyboard> Instance;
 
-    /// OnHide is raised in every frame without a field, also while it is hidden.
+    /// `OnHide` is raised in every frame in which the keyboard has no text field, even if it's already
+    /// hidden.
     engine::Event<> OnShow, OnHide;
-    /// With the field's text, when the user has finished.
+    /// Raised with the text of the field when the user has finished the input.
     OnEndInputEvent OnEndInput;
 
     IVrInputField* CurrentInputField() const { return GetInputField(); }
     void SetCurrentInputField(IVrInputField* field) { SetInputField(field); }
     bool IsKeyboardVisible() const override;
-    /// Letters wait for a word to be chosen.
+    /// Returns whether there are pinyin letters that the user hasn't turned into words yet.
     bool IsComposing() const { return Impl && Impl->IsComposing(); }
 
     bool IsActive() const override { return IsKeyboardVisible(); }
@@ -58,16 +60,16 @@ public:
                          (_imType, _keyboardCanvas, _candidatePager, _ImSwitchKey))
 
 private:
-    void FollowEngine();
+    void UpdateInputMethod();
 
     SupportedInputMethod _imType = SupportedInputMethod::PINYIN;
-    /// Holds all keys; the keyboard can be seen while it is active.
+    /// Contains all keys. Active while the keyboard is visible.
     engine::Ref<engine::SceneObject> _keyboardCanvas;
     engine::Ref<ICandidatePager> _candidatePager;
     engine::Ref<IMSwitch> _ImSwitchKey;
-    /// None only in a keyboard that found another one there.
+    /// Null only if there already was another keyboard when this one was created.
     std::unique_ptr<VRKeyboardImpl> Impl;
-    /// As the keyboard last saw it.
+    /// Whether the input method's engine was ready in the last frame. Empty before the first frame.
     std::optional<bool> m_engineReady;
 };
 

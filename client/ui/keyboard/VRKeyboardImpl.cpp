@@ -15,11 +15,11 @@ VRKeyboardImpl::VRKeyboardImpl(IKeyboardController& controller, ICandidatePager*
 
 // --- Input methods
 
-void VRKeyboardImpl::ActiveEnglish() { Use(_enKeyboard, _zhKeyboard, SupportedInputMethod::ENGLISH); }
+void VRKeyboardImpl::ActiveEnglish() { SwitchTo(_enKeyboard, _zhKeyboard, SupportedInputMethod::ENGLISH); }
 
-void VRKeyboardImpl::ActivePinyin() { Use(_zhKeyboard, _enKeyboard, SupportedInputMethod::PINYIN); }
+void VRKeyboardImpl::ActivePinyin() { SwitchTo(_zhKeyboard, _enKeyboard, SupportedInputMethod::PINYIN); }
 
-void VRKeyboardImpl::Use(AbstractKeyboard& next, AbstractKeyboard& last, SupportedInputMethod method) {
+void VRKeyboardImpl::SwitchTo(AbstractKeyboard& next, AbstractKeyboard& last, SupportedInputMethod method) {
     last.SetActive(false);
     next.SetActive(true);
     next.SetInputField(_inputField.Get());
@@ -45,7 +45,8 @@ SupportedInputMethod VRKeyboardImpl::GetCurrentInputMethod() const {
 void VRKeyboardImpl::SetInputField(IVrInputField* inputField) {
     if (!_currentActiveKeyboard) return;
     if (!(_inputField == inputField)) {
-        // While the old field still takes them.
+        // Pinyin letters that the user hasn't turned into words yet belong to the old field. Send them before
+        // that field is deactivated.
         _zhKeyboard.FlushBuffer();
         if (_inputField) _inputField->DeactivateInputField();
         _inputField = inputField;
@@ -71,7 +72,7 @@ void VRKeyboardImpl::SetActive(bool active) {
     _currentActiveKeyboard->SetActive(active);
 }
 
-void VRKeyboardImpl::Step() {
+void VRKeyboardImpl::Update() {
     if (!_currentActiveKeyboard) return;
     const IVrInputField* field = GetInputField();
     if (!field || (_keyboardController.IsKeyboardVisible() && !field->IsInteractive())) SetActive(false);
@@ -97,12 +98,13 @@ void VRKeyboardImpl::ClearInput() {
 
 void VRKeyboardImpl::FinishInput(FinishAction action) {
     if (!_currentActiveKeyboard) return;
-    // The letters belong to the text that listeners get.
+    // First send the pinyin letters that the user hasn't turned into words yet, so that the text for
+    // OnEndInput contains them.
     if (_zhKeyboard.IsComposing()) _zhKeyboard.FlushBuffer();
     const engine::Ref<IVrInputField> field = _inputField;
     const std::string text = field ? field->TextValue() : "";
     if (field) _keyboardController.OnEndEdit(text);
-    // Whoever heard of it may have gone on to the next field.
+    // A handler of OnEndInput may have activated another field, which has to stay active.
     if (field && !(_inputField == field.Get()))
         field->FinishInput();
     else

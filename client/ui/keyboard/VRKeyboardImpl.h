@@ -6,9 +6,10 @@
 
 namespace Telvo::VR::IME::Keyboard {
 
-/// The keyboard's logic: which way of typing is in use, and which field gets what is typed.
+/// The logic of the keyboard: switches between the input methods, and passes the input on to the current text
+/// field.
 ///
-/// Started with the input method NONE it does nothing and answers false.
+/// An object that is created with the input method NONE ignores all input.
 class VRKeyboardImpl : public IKeyboard {
 public:
     VRKeyboardImpl(IKeyboardController& controller, ICandidatePager* candidatePager,
@@ -35,11 +36,11 @@ public:
     void ActivePinyin();
     void SwitchInputMethod();
     bool IsComposing() const { return _zhKeyboard.IsComposing(); }
-    /// Hides the keyboard while nobody can type.
-    void Step();
+    /// Hides the keyboard if there is no text field that accepts input. Must be called every frame.
+    void Update();
 
 private:
-    void Use(AbstractKeyboard& next, AbstractKeyboard& last, SupportedInputMethod method);
+    void SwitchTo(AbstractKeyboard& next, AbstractKeyboard& last, SupportedInputMethod method);
 
     IKeyboardController& _keyboardController;
     IKeyboard* _currentActiveKeyboard = nullptr;

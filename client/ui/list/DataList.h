@@ -7,20 +7,21 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// The entries that a list shows, whatever they are.
+/// Interface to the entries of a list. They can be of any type.
 class DataProvider {
 public:
     virtual ~DataProvider() = default;
     virtual int Count() const = 0;
-    /// Empty for an entry that is none.
+    /// Returns an entry; an empty payload if the entry is a null pointer.
     virtual engine::Payload At(int index) const = 0;
-    /// -1 when it isn't there.
+    /// Returns the entry's index; -1 if the list doesn't contain it.
     virtual int IndexOf(const engine::Payload& entry) const = 0;
 };
 
-/// Entries of one kind, usually records in a std::shared_ptr.
+/// The entries of a list, in a vector. Usually, T is a std::shared_ptr to the data of an entry.
 ///
-/// The list and whoever fills it share one; after a change the list wants its RefreshDataProvider().
+/// The code that fills the list shares this object with the DynamicInfinityListRenderer that shows it. After
+/// changing `entries`, call the renderer's RefreshDataProvider().
 template <typename T>
 class DataList : public DataProvider {
 public:

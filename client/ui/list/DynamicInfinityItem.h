@@ -9,8 +9,8 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// The base of the views that a DynamicInfinityListRenderer shows its entries with. There are only as many as
-/// fit into sight, so one view shows many entries in turn:
+/// Base class of the item views of a DynamicInfinityListRenderer. There are only as many item views as fit
+/// into the viewport, so each of them shows different entries over time:
 ///
 ///     class FriendItem : public DynamicInfinityItem {
 ///         void OnRenderer() override { name->SetText((*GetData<std::shared_ptr<Friend>>())->name); }
@@ -20,27 +20,29 @@ class DynamicInfinityItem : public MetaCore::BaseXRBehaviour {
 public:
     using Handler = engine::Delegate<void(DynamicInfinityItem&)>;
 
-    /// To be called when the item is chosen.
+    /// Subclasses call this when the user chooses the item.
     Handler OnSelectHandler;
     /// Called after each SetData().
     Handler OnUpdateDataHandler;
-    /// For item classes.
+    /// Free for use by subclasses. This class never changes it.
     bool Initialized = false;
 
-    /// The place that it shows; none while it is at rest, and hidden.
+    /// Returns the position of the entry that this view shows. Empty while the view is hidden because there
+    /// is no entry for it.
     const std::optional<DynamicRect>& DRect() const { return mDRect; }
     void SetDRect(std::optional<DynamicRect> place);
 
-    /// An empty one changes nothing.
+    /// Shows another entry. Does nothing if `data` is empty.
     void SetData(const engine::Payload& data);
     const engine::Payload& GetData() const { return mData; }
-    /// To be used like a pointer; none when the entry is of another kind.
+    /// Returns a pointer to the entry or, for numbers, a std::optional. Null or empty if the entry is of
+    /// another type than T.
     template <typename T>
     auto GetData() const {
         return mData.Get<T>();
     }
 
-    /// Draws the entry.
+    /// Shows the entry that GetData() returns. Subclasses override this.
     virtual void OnRenderer() {}
 
     BOOST_DESCRIBE_CLASS(DynamicInfinityItem, (MetaCore::BaseXRBehaviour), (), (), ())

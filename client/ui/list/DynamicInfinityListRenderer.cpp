@@ -18,15 +18,15 @@ using engine::ui::ScrollView;
 
 namespace {
 
-/// Throws for what isn't there or is on no canvas.
-RectangleTransform& Of(const engine::SceneObject* object) {
+/// Returns the object's rectangle. Throws if the object is null or isn't on a canvas.
+RectangleTransform& RectangleOf(const engine::SceneObject* object) {
     return *engine::Maybe(RectangleTransform::Of(*engine::Maybe(object)));
 }
 
 int CeilDivide(int count, int by) { return (count + by - 1) / by; }
 
-/// As a whole number between 0 and `limit`, also when it has none of its own.
-int LineAt(float line, int limit) { return line > 0 ? static_cast<int>(std::min<float>(line, limit)) : 0; }
+/// Rounds `line` down and limits it to the range from 0 to `limit`. Returns 0 for NaN.
+int ClampLine(float line, int limit) { return line > 0 ? static_cast<int>(std::min<float>(line, limit)) : 0; }
 
 }  // namespace
 
@@ -35,31 +35,32 @@ int LineAt(float line, int limit) { return line > 0 ? static_cast<int>(std::min<
 void DynamicInfinityListRenderer::InitRendererList(DynamicInfinityItem::Handler OnSelect,
                                                    DynamicInfinityItem::Handler OnUpdate,
                                                    engine::Delegate<void()> callback) {
-    if (std::exchange(m_asked, true)) return;
+    if (std::exchange(m_initStarted, true)) return;
     App::Instance()->StartTask(Prepare(this, std::move(OnSelect), std::move(OnUpdate), std::move(callback)));
 }
 
 engine::Task<> DynamicInfinityListRenderer::Prepare(Self self, DynamicInfinityItem::Handler OnSelect,
                                                     DynamicInfinityItem::Handler OnUpdate,
                                                     engine::Delegate<void()> callback) {
-    // A layout has given the viewport its size by then.
+    // Wait for the end of the frame, because the layout has set the size of the viewport by then.
     do {
         co_await engine::EndOfFrame();
         if (!self) co_return;
     } while (!self->IsMonoIni);
-    self->TakeSizes();
+    self->ReadSizes();
     self->MakeItems(OnSelect, OnUpdate);
     self->Rebuild(self->mRendererCount);
     self->mHasInited = true;
     if (callback) callback();
 }
 
-void DynamicInfinityListRenderer::TakeSizes() {
-    if (RowCount < 1 || Block() <= 0)
-        throw engine::InvalidArgumentError("A list needs cells, and at least one in a line");
+void DynamicInfinityListRenderer::ReadSizes() {
+    if (RowCount < 1 || BlockLength() <= 0)
+        throw engine::InvalidArgumentError(
+            "A list needs at least one cell per line, and cells with a size above 0");
     mRectTransformContainer = RectangleTransform::Of(Owner());
     const engine::SceneObject* viewport = Owner().Parent();
-    mMaskSize = Of(viewport).Size();
+    mMaskSize = RectangleOf(viewport).Size();
     ContentSize = Content().Size();
     if (const auto scaler = Owner().GetComponentAbove<engine::ui::CanvasScaler>())
         UICanvasStandardSize = scaler->referenceResolution;
@@ -68,7 +69,8 @@ void DynamicInfinityListRenderer::TakeSizes() {
         const auto other = name == "mScrollRect" && place ? place->GetComponent<ScrollView>() : nullptr;
         if (other) mScrollRect = other;
     }
-    // Across the direction of scrolling the padding counts once; Rebuild() adds that along it.
+    // Add only the padding at right angles to the direction of scrolling. Rebuild() adds the padding along
+    // that direction.
     Content().SetSize(ContentSize + (isHorizontal ? Vector2{0, topPadding} : Vector2{leftPadding, 0}));
 }
 
@@ -76,7 +78,7 @@ void DynamicInfinityListRenderer::MakeItems(const DynamicInfinityItem::Handler& 
                                             const DynamicInfinityItem::Handler& OnUpdate) {
     if (!RenderGO->GetComponent<DynamicInfinityItem>())
         throw std::logic_error("Render must extend DynamicInfinityItem");
-    const auto lines = static_cast<int>(std::ceil(Along(mMaskSize) / Block())) + 1;
+    const auto lines = static_cast<int>(std::ceil(ScrollAxisLength(mMaskSize) / BlockLength())) + 1;
     mRendererCount = RowCount * lines;
     while (mList_items.size() < static_cast<size_t>(mRendererCount)) {
         engine::SceneObject* view = engine::Instantiate(*RenderGO, &Owner());
@@ -90,9 +92,9 @@ void DynamicInfinityListRenderer::MakeItems(const DynamicInfinityItem::Handler& 
     }
 }
 
-/// The window may have got another size, or the phone was turned.
-void DynamicInfinityListRenderer::FollowViewport() {
-    const Vector2 size = Of(Owner().Parent()).Size();
+/// Adapts the list to the viewport, whose size changes with the window's size or when the phone is turned.
+void DynamicInfinityListRenderer::UpdateViewportSize() {
+    const Vector2 size = RectangleOf(Owner().Parent()).Size();
     if (size == mMaskSize) return;
     mMaskSize = size;
     const DynamicInfinityItem& one = *mList_items.front();
@@ -100,9 +102,10 @@ void DynamicInfinityListRenderer::FollowViewport() {
     Rebuild(Count());
 }
 
-/// The view's pivot may lie anywhere; its upper left corner goes to the entry's place.
-void DynamicInfinityListRenderer::Fit(DynamicInfinityItem& item, int index) const {
-    RectangleTransform& view = Of(&item.Owner());
+/// Places the item view so that its upper left corner is at the entry's position, wherever the view's pivot
+/// is.
+void DynamicInfinityListRenderer::PlaceItem(DynamicInfinityItem& item, int index) const {
+    RectangleTransform& view = RectangleOf(&item.Owner());
     const int line = index / RowCount, column = index % RowCount;
     const float x = GetBlockSizeX() * static_cast<float>(isHorizontal ? line : column);
     const float y = GetBlockSizeY() * static_cast<float>(isHorizontal ? column : line);
@@ -118,7 +121,7 @@ RectangleTransform& DynamicInfinityListRenderer::Content() const {
 void DynamicInfinityListRenderer::ReScaleItem() {
     ContentSize = Content().Size();
     if (isHorizontal) return;
-    for (const auto& item : mList_items) Of(&item->Owner()).SetWidth(GetScaledCellSizeX());
+    for (const auto& item : mList_items) RectangleOf(&item->Owner()).SetWidth(GetScaledCellSizeX());
 }
 
 float DynamicInfinityListRenderer::GetScaledCellSizeX() const {
@@ -141,7 +144,7 @@ void DynamicInfinityListRenderer::RefreshDataProvider() {
 }
 
 void DynamicInfinityListRenderer::Rebuild(int count) {
-    const float length = static_cast<float>(CeilDivide(count, RowCount)) * Block();
+    const float length = static_cast<float>(CeilDivide(count, RowCount)) * BlockLength();
     if (isHorizontal) {
         Content().SetWidth(leftPadding + length);
         mScrollRect->horizontal = true;
@@ -149,13 +152,13 @@ void DynamicInfinityListRenderer::Rebuild(int count) {
         Content().SetHeight(topPadding + length);
         mScrollRect->vertical = topPadding + length > mMaskSize.y;
     }
-    // What became shorter may have left its end behind.
-    Content().SetAnchoredPosition(PositionAt(Scrolled()));
-    m_places = count;
+    // If the list has become shorter, it may have scrolled beyond its new end, so move it back.
+    Content().SetAnchoredPosition(PositionAt(ScrollOffset()));
+    m_placeCount = count;
     for (const auto& item : mList_items) item->SetDRect(std::nullopt);
 }
 
-DynamicRect DynamicInfinityListRenderer::PlaceOf(int index) const {
+DynamicRect DynamicInfinityListRenderer::EntryRect(int index) const {
     const auto line = static_cast<float>(index / RowCount), column = static_cast<float>(index % RowCount);
     if (isHorizontal)
         return {-line * GetBlockSizeX() - CellSize.x, column * GetBlockSizeY(), CellSize.x, CellSize.y,
@@ -164,47 +167,49 @@ DynamicRect DynamicInfinityListRenderer::PlaceOf(int index) const {
             CellSize.y, index};
 }
 
-engine::Rectangle DynamicInfinityListRenderer::RectMask() const {
-    const float low = -Scrolled() - Along(mMaskSize);
+engine::Rectangle DynamicInfinityListRenderer::VisibleRect() const {
+    const float low = -ScrollOffset() - ScrollAxisLength(mMaskSize);
     return {isHorizontal ? low : 0, isHorizontal ? 0 : low, mMaskSize.x, mMaskSize.y};
 }
 
 void DynamicInfinityListRenderer::OnAfterFrame() {
     if (!mHasInited || !mDataProviders) return;
-    FollowViewport();
-    const engine::Rectangle mask = RectMask();
-    // The lines that can be in sight, and one more at each end: whether an entry is there, its place says.
-    const int lines = CeilDivide(m_places, RowCount);
-    const int first = LineAt((Scrolled() - Along(CellSize)) / Block() - 1, lines);
-    const int behind = LineAt((Scrolled() + Along(mMaskSize)) / Block() + 2, lines);
-    for (int index = first * RowCount; index < std::min(behind * RowCount, m_places); ++index) {
-        if (PlaceOf(index).Overlaps(mask) && !Shows(index)) ShowEntry(index, mask);
+    UpdateViewportSize();
+    const engine::Rectangle mask = VisibleRect();
+    // Check only the lines that can be visible, and one more at each end. Overlaps() then finds out which of
+    // their entries really are visible.
+    const int lines = CeilDivide(m_placeCount, RowCount);
+    const int first = ClampLine((ScrollOffset() - ScrollAxisLength(CellSize)) / BlockLength() - 1, lines);
+    const int behind = ClampLine((ScrollOffset() + ScrollAxisLength(mMaskSize)) / BlockLength() + 2, lines);
+    for (int index = first * RowCount; index < std::min(behind * RowCount, m_placeCount); ++index) {
+        if (EntryRect(index).Overlaps(mask) && !IsShown(index)) ShowEntry(index, mask);
     }
     for (const auto& item : mList_items) {
         if (item->DRect() && !item->DRect()->Overlaps(mask)) item->SetDRect(std::nullopt);
     }
 }
 
-bool DynamicInfinityListRenderer::Shows(int index) const {
+bool DynamicInfinityListRenderer::IsShown(int index) const {
     return std::any_of(mList_items.begin(), mList_items.end(),
                        [=](const auto& item) { return item->DRect() && item->DRect()->Index == index; });
 }
 
-/// A view that has just gone out of sight serves at once, without being hidden in between.
+/// Shows the entry in a free item view: one that is hidden, or one that has just left the viewport and hasn't
+/// been hidden yet.
 void DynamicInfinityListRenderer::ShowEntry(int index, const engine::Rectangle& mask) {
     const auto free = std::find_if(mList_items.begin(), mList_items.end(), [&](const auto& item) {
         return !item->DRect() || !item->DRect()->Overlaps(mask);
     });
     if (free == mList_items.end()) throw std::logic_error("Error");
     DynamicInfinityItem& item = **free;
-    item.SetDRect(PlaceOf(index));
-    Fit(item, index);
+    item.SetDRect(EntryRect(index));
+    PlaceItem(item, index);
     if (index < Count()) item.SetData(mDataProviders->At(index));
 }
 
 // --- Scrolling
 
-float DynamicInfinityListRenderer::Scrolled() const {
+float DynamicInfinityListRenderer::ScrollOffset() const {
     const Vector2 position = Content().AnchoredPosition();
     return isHorizontal ? -position.x : position.y;
 }
@@ -217,7 +222,7 @@ void DynamicInfinityListRenderer::Reposition() {
 }
 
 Vector2 DynamicInfinityListRenderer::GetMaxScrollPosition() const {
-    return Content().Size() - Of(&mScrollRect->Owner()).Size();
+    return Content().Size() - RectangleOf(&mScrollRect->Owner()).Size();
 }
 
 void DynamicInfinityListRenderer::CheckIndex(int index) const {
@@ -233,32 +238,34 @@ void DynamicInfinityListRenderer::LocateRenderItemAtIndex(int index, float delay
     CheckIndex(index);
     const int limit = Count() + 2 * RowCount - mRendererCount;
     const int first = std::max(0, std::min(index, limit));
-    const float extra = first == limit ? Along(SpacingSize) : 0;
-    ScrollTo(static_cast<float>(first / RowCount) * Block() - extra, delay);
+    const float extra = first == limit ? ScrollAxisLength(SpacingSize) : 0;
+    ScrollTo(static_cast<float>(first / RowCount) * BlockLength() - extra, delay);
 }
 
 void DynamicInfinityListRenderer::LocateRenderItemAtIndexOld(int index, float delay) {
     CheckIndex(index);
     const int first = std::max(0, std::min(index, Count() - mRendererCount + 2));
-    ScrollTo(static_cast<float>(first / RowCount) * Block(), delay);
+    ScrollTo(static_cast<float>(first / RowCount) * BlockLength(), delay);
 }
 
 void DynamicInfinityListRenderer::LocateRenderItemAtIndex(const engine::Payload& target, float delay) {
     const int index = mDataProviders ? mDataProviders->IndexOf(target) : -1;
     if (index < 0) return LoggerUtils::LogError(engine::Format("Locate Index Error {0}", index));
     const int line = index / RowCount;
-    if (isHorizontal) return ScrollTo(static_cast<float>(line) * Block(), delay);
-    // It comes to lie at the lower end; one of the first screen needs no more than the beginning.
-    const float beyond = static_cast<float>(line + 1) - std::floor(mMaskSize.y / Block());
+    if (isHorizontal) return ScrollTo(static_cast<float>(line) * BlockLength(), delay);
+    // Scroll until the entry is near the bottom of the viewport. An entry on the first lines can't get there,
+    // so return to the beginning of the list for it, unless it's visible already.
+    const float beyond = static_cast<float>(line + 1) - std::floor(mMaskSize.y / BlockLength());
     if (beyond >= 1)
-        ScrollTo((beyond + 0.5f) * Block(), delay);
-    else if (!Shows(index))
+        ScrollTo((beyond + 0.5f) * BlockLength(), delay);
+    else if (!IsShown(index))
         ScrollTo(0, delay);
 }
 
-/// Between the two ends, since nothing else brings the content back from beyond them.
+/// Returns the content's position for this scroll distance. Limits the distance to the two ends of the list,
+/// because nothing would move the content back from beyond an end.
 Vector2 DynamicInfinityListRenderer::PositionAt(float scrolled) const {
-    scrolled = std::max(0.0f, std::min(scrolled, Along(GetMaxScrollPosition())));
+    scrolled = std::max(0.0f, std::min(scrolled, ScrollAxisLength(GetMaxScrollPosition())));
     const Vector2 position = Content().AnchoredPosition();
     return isHorizontal ? Vector2{-scrolled, position.y} : Vector2{position.x, scrolled};
 }
@@ -266,10 +273,10 @@ Vector2 DynamicInfinityListRenderer::PositionAt(float scrolled) const {
 void DynamicInfinityListRenderer::ScrollTo(float scrolled, float delay) {
     mScrollRect->StopMovement();
     m_Coroutine.Stop();
-    m_Coroutine = App::Instance()->StartTask(Move(this, PositionAt(scrolled), delay));
+    m_Coroutine = App::Instance()->StartTask(AnimateScroll(this, PositionAt(scrolled), delay));
 }
 
-engine::Task<> DynamicInfinityListRenderer::Move(Self self, Vector2 target, float delay) {
+engine::Task<> DynamicInfinityListRenderer::AnimateScroll(Self self, Vector2 target, float delay) {
     const Vector2 start = self->Content().AnchoredPosition();
     float elapsed = 0;
     do {

@@ -8,16 +8,18 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// The place of one entry in a list. Lines run downwards or to the left from 0, whatever shows them.
+/// The rectangle of an entry in a list. In a vertical list, the first line's upper edge is at y = 0, and y
+/// decreases with each line. In a horizontal list, the first line's right edge is at x = 0, and x decreases
+/// with each line, although the list is shown from left to right.
 struct DynamicRect {
     engine::Rectangle mRect;
-    /// Of the entry in the data.
+    /// Index of the entry in the data.
     int Index = 0;
 
     DynamicRect(float x, float y, float width, float height, int index)
         : mRect{x, y, width, height}, Index(index) {}
 
-    /// Touching edges don't count.
+    /// Returns whether the rectangles overlap. Rectangles that only touch don't.
     bool Overlaps(const engine::Rectangle& other) const {
         return std::min(mRect.Right(), other.Right()) > std::max(mRect.x, other.x) &&
                std::min(mRect.Top(), other.Top()) > std::max(mRect.y, other.y);

@@ -6,7 +6,7 @@ namespace Telvo::Zuzi::QEL::UI {
 
 BOOST_DEFINE_ENUM_CLASS(SelectedType, None, One, Multiple)
 
-/// Settings of a list that item classes go by.
+/// Settings for the item classes of a list. The list itself doesn't use them.
 class ListDataRenderPersistence : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> itemClass;

@@ -4,8 +4,8 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// A panel with a long list of T. The subclass fills m_dataList, sets the list up once, and calls RefreshUI()
-/// when other entries are to be shown.
+/// Base class of panels with a long list of T. A subclass sets up the list once, with SetParam() and
+/// InitRendererList(). To show other entries, it changes m_dataList and calls RefreshUI().
 template <typename T>
 class ScrollViewPanel : public MetaCore::BaseXRBehaviour {
 public:
@@ -36,7 +36,7 @@ public:
     void Add(const T& item) {
         Change([&](std::vector<T>& entries) { entries.push_back(item); });
     }
-    /// The first that equals it.
+    /// Removes the first entry that equals `item`.
     void Remove(const T& item) {
         Change([&](std::vector<T>& entries) {
             const auto found = std::find(entries.begin(), entries.end(), item);
@@ -58,7 +58,7 @@ public:
         OnRefreshUI();
     }
     void RefreshUI_NoSort() { m_Dlist->RefreshDataProvider(); }
-    /// A subclass that overrides this calls it.
+    /// A subclass that overrides this has to call the base version.
     void OnEnabled() override { RefreshUI(); }
 
     BOOST_DESCRIBE_CLASS(ScrollViewPanel, (MetaCore::BaseXRBehaviour), (), (m_Dlist, m_Item), ())
@@ -71,7 +71,8 @@ protected:
     engine::Ref<engine::SceneObject> m_Item;
 
 private:
-    /// What the list shows may be other entries than m_dataList.
+    /// Applies `edit` to the entries that the list currently shows, then refreshes the list. These entries
+    /// aren't always those of m_dataList.
     template <typename Edit>
     void Change(Edit&& edit) {
         const auto shown = std::dynamic_pointer_cast<DataList<T>>(m_Dlist->GetDataProvider());

@@ -18,7 +18,7 @@ void Show(const auto& part, bool shown) {
     if (part) part->Owner().SetActive(shown);
 }
 
-engine::Ref<RichLabel> TextOf(const engine::Ref<Button>& button) {
+engine::Ref<RichLabel> LabelOf(const engine::Ref<Button>& button) {
     return button ? button->Owner().GetComponentBelow<RichLabel>(true) : nullptr;
 }
 
@@ -34,8 +34,8 @@ void SetButtonText(const engine::Ref<Button>& button, const engine::Ref<RichLabe
 }  // namespace
 
 void CommonRemindWindow::OnCreated() {
-    if (cancelBtn) cancelBtnTxt = TextOf(cancelBtn);
-    if (confirmBtn) confirmBtnTxt = TextOf(confirmBtn);
+    if (cancelBtn) cancelBtnTxt = LabelOf(cancelBtn);
+    if (confirmBtn) confirmBtnTxt = LabelOf(confirmBtn);
 }
 
 void CommonRemindWindow::Init(const std::string& titleText, const std::string& contentText,
@@ -43,13 +43,13 @@ void CommonRemindWindow::Init(const std::string& titleText, const std::string& c
                               const std::string& confirmTxt, RemindWindowColor /*remindWindowColor*/) {
     if (title) title->SetText(titleText);
     ShowMessage(contentText);
-    if (!cancelBtnTxt || !confirmBtnTxt)
-        engine::LogError("{0}: the labels of a remind window's buttons should be rich ones", Owner().Name());
+    if (!cancelBtnTxt || !confirmBtnTxt) engine::LogError("{0}: a button has no RichLabel", Owner().Name());
     SetButtonText(cancelBtn, cancelBtnTxt, cancelTxt, "cancel");
     SetButtonText(confirmBtn, confirmBtnTxt, confirmTxt, "confirm");
-    Arrange(type, contentText);
+    ApplyType(type, contentText);
     if (!closeBtn) return;
-    // Once, however often the window is filled.
+    // Remove the handler before adding it: Init() may be called several times, but a click must call the
+    // handler only once.
     const engine::Delegate<void()> cancel(this, &CommonRemindWindow::Cancel);
     closeBtn->onClick -= cancel;
     closeBtn->onClick += cancel;
@@ -59,7 +59,7 @@ void CommonRemindWindow::Cancel() {
     if (cancelBtn) cancelBtn->onClick.Raise();
 }
 
-void CommonRemindWindow::Arrange(RemindWindowType type, const std::string& text) {
+void CommonRemindWindow::ApplyType(RemindWindowType type, const std::string& text) {
     const bool one = type == RemindWindowType::OneChoosen,
                box = type == RemindWindowType::TwoChoosenWithCheckBox;
     const bool two = box || type == RemindWindowType::TwoChoosen;
@@ -84,11 +84,13 @@ void CommonRemindWindow::ShowMessage(const std::string& text) {
     }
     contentTxtmeshpro->SetText(text);
     contentTxtmeshpro->SetColour(engine::Colour::Clear());
-    // Not on the window, which others may switch off before the frame ends.
+    // Start this task on the application object: if the window is deactivated before the frame ends, its own
+    // tasks are stopped.
     App::Instance()->StartTask(LayOutMessage(contentTxtmeshpro));
 }
 
-/// Nobody sees the text before it has its place.
+/// Positions the message at the end of the frame, then makes it visible. Until then, its colour is
+/// transparent.
 engine::Task<> CommonRemindWindow::LayOutMessage(engine::Ref<RichLabel> label) {
     constexpr float Width = 840;
     co_await engine::EndOfFrame();
@@ -105,7 +107,8 @@ engine::Task<> CommonRemindWindow::LayOutMessage(engine::Ref<RichLabel> label) {
 void CommonRemindWindow::SetTimer(uint64_t myTime) {
     remainTime = myTime;
     m_countDown.Stop();
-    // A ban goes on while another window covers this one.
+    // Start this task on the application object, so that the countdown goes on while another window hides
+    // this one.
     m_countDown = App::Instance()->StartTask(CountDown(this));
 }
 

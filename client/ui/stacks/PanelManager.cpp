@@ -7,19 +7,19 @@ void PanelManager::OpenPanel(BaseUI* view) {
     m_panels.Remove(*view);
     m_panels.Push(*view);
     m_currentPanel = view;
-    Views::Show(*view, _root);
+    ViewStack::Show(*view, _root);
 }
 
 void PanelManager::HidePanel(BaseUI* view) {
-    if (view) Views::Hide(*view);
+    if (view) ViewStack::Hide(*view);
 }
 
 void PanelManager::BackPanel(BaseUI* view) {
-    m_panels.DropDead();
+    m_panels.RemoveDestroyed();
     if (!view) return;
     const bool current = m_currentPanel == view;
     m_panels.Remove(*view);
-    Views::Hide(*view);
+    ViewStack::Hide(*view);
     if (!current || m_panels.Empty()) return;
     m_currentPanel = nullptr;
     OpenPanel(m_panels.Top());
@@ -30,12 +30,12 @@ void PanelManager::CloseAll() {
         if (!view)
             engine::LogError("PanelManager CloseAll Error, Panel is null!");
         else if (!m_panels.Has(*view))
-            Views::Hide(*view);
+            ViewStack::Hide(*view);
     }
 }
 
 size_t PanelManager::PanelCount() {
-    m_panels.DropDead();
+    m_panels.RemoveDestroyed();
     return m_panels.Count();
 }
 

@@ -1,17 +1,17 @@
 #pragma once
 
-#include "client/ui/stacks/Views.h"
+#include "client/ui/stacks/ViewStack.h"
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// The panels: several may be seen at once. Going back from the one opened last opens the one before it
-/// again.
+/// The list of open panels. Several panels can be visible at once. Closing the panel that was opened last
+/// opens the previous one again.
 class PanelManager {
 public:
     explicit PanelManager(engine::Transform* root = nullptr) : _root(root) {}
 
     void OpenPanel(BaseUI* view);
-    /// Leaves it in the list.
+    /// Hides the panel, but keeps it in the list.
     void HidePanel(BaseUI* view);
     void BackPanel(BaseUI* view);
     void CloseAll();
@@ -19,7 +19,7 @@ public:
 
 private:
     engine::Ref<engine::Transform> _root;
-    Views m_panels;
+    ViewStack m_panels;
     engine::Ref<BaseUI> m_currentPanel;
 };
 

@@ -6,13 +6,13 @@ namespace Telvo::Zuzi::QEL::UI {
 
 void SuspensionManagr::OpenSuspention(BaseUI* view) {
     if (!view) return;
-    m_views.DropDeadTops();
+    m_views.RemoveDestroyedTops();
     if (BaseUI* top = m_views.Top()) {
         if (top == view) return;
-        Views::Hide(*top);
+        ViewStack::Hide(*top);
     }
     m_views.Push(*view);
-    Views::Show(*view, _root);
+    ViewStack::Show(*view, _root);
 }
 
 void SuspensionManagr::OpenWindow(BaseUI* view, const engine::Delegate<void(BaseUI&)>& callback) {
@@ -22,21 +22,21 @@ void SuspensionManagr::OpenWindow(BaseUI* view, const engine::Delegate<void(Base
 
 void SuspensionManagr::Hide(BaseUI* view) {
     if (!view) return;
-    bool next = m_views.DropDeadTops();
+    bool next = m_views.RemoveDestroyedTops();
     if (m_views.Top() == view) {
         m_views.Pop();
-        m_views.DropDeadTops();
-        Views::Hide(*view);
+        m_views.RemoveDestroyedTops();
+        ViewStack::Hide(*view);
         next = true;
     } else if (!m_views.Empty()) {
-        Views::Hide(*view);
+        ViewStack::Hide(*view);
     }
     if (BaseUI* top = next ? m_views.Top() : nullptr) top->Owner().SetActive(true);
 }
 
 void SuspensionManagr::CloseAll() {
     for (const engine::Ref<BaseUI>& view : std::views::reverse(m_views.TakeAll())) {
-        if (view && !m_views.Has(*view)) Views::Hide(*view);
+        if (view && !m_views.Has(*view)) ViewStack::Hide(*view);
     }
 }
 

@@ -1,24 +1,25 @@
 #pragma once
 
-#include "client/ui/stacks/Views.h"
+#include "client/ui/stacks/ViewStack.h"
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// The floating views: a stack of which only the top is seen.
+/// The stack of floating views. Only the top view is visible.
 class SuspensionManagr {
 public:
     explicit SuspensionManagr(engine::Transform* root = nullptr) : _root(root) {}
 
     void OpenSuspention(BaseUI* view);
     void OpenWindow(BaseUI* view, const engine::Delegate<void(BaseUI&)>& callback);
-    /// One that isn't on top keeps its place, and is seen again when it gets there.
+    /// Hides the view. If it's the top view, also removes it from the stack. Otherwise, it stays in the
+    /// stack, and appears again once it's on top.
     void Hide(BaseUI* view);
     void CloseAll();
     size_t Count() const { return m_views.Count(); }
 
 private:
     engine::Ref<engine::Transform> _root;
-    Views m_views;
+    ViewStack m_views;
 };
 
 }  // namespace Telvo::Zuzi::QEL::UI

@@ -12,14 +12,14 @@ using APPFramework::Utility::App;
 
 void WindowManager::OpenWindow(BaseUI* view) {
     if (!view) return;
-    m_windows.DropDeadTops();
+    m_windows.RemoveDestroyedTops();
     if (BaseUI* top = m_windows.Top()) {
         if (top == view) return;
         if (CanHideOther(view, top)) Hide(*top);
     }
     view->windowConf.SetShow(true);
     m_windows.Push(*view);
-    Views::Show(*view, _root);
+    ViewStack::Show(*view, _root);
     OnWindowCountUpdate();
 }
 
@@ -30,11 +30,11 @@ void WindowManager::OpenWindow(BaseUI* view, const engine::Delegate<void(BaseUI&
 
 void WindowManager::HideWindow(BaseUI* view) {
     if (!view) return;
-    bool next = m_windows.DropDeadTops();
+    bool next = m_windows.RemoveDestroyedTops();
     bool changed = next;
     if (m_windows.Top() == view) {
         m_windows.Pop();
-        m_windows.DropDeadTops();
+        m_windows.RemoveDestroyedTops();
         Hide(*view);
         next = changed = true;
     } else if (!m_windows.Empty()) {
@@ -50,7 +50,7 @@ void WindowManager::CloseAll() {
         if (!view)
             engine::LogError("@WindowManager CloseAll Error, window is null!");
         else if (!m_windows.Has(*view))
-            Views::Hide(*view);
+            ViewStack::Hide(*view);
     }
     OnWindowCountUpdate();
 }
@@ -65,10 +65,10 @@ bool WindowManager::InStack(const BaseUI& view) const {
 
 void WindowManager::Hide(BaseUI& view) {
     view.windowConf.SetShow(false);
-    Views::Hide(view);
+    ViewStack::Hide(view);
 }
 
-// --- What follows from a change of the stack
+// --- Updates after a change of the stack
 
 void WindowManager::OnWindowCountUpdate() {
     const auto backdrop = _root ? _root->GetComponent<engine::ui::Image>() : nullptr;
@@ -80,7 +80,7 @@ void WindowManager::OnWindowCountUpdate() {
 }
 
 void WindowManager::SortRenderLayer() {
-    // Among equals the one opened last lies on top.
+    // If several windows have the same layer, the one that was opened last goes on top.
     for (const engine::Ref<BaseUI>& view : m_windows.All()) {
         if (!view) continue;
         const auto place = std::upper_bound(

@@ -1,21 +1,24 @@
 #pragma once
 
-#include "client/ui/stacks/Views.h"
+#include "client/ui/stacks/ViewStack.h"
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// The windows: a stack in which a new one hides the one below when its attack is greater than that one's
-/// defend. Closing the top brings the one below back.
+/// The stack of open windows. When a window opens, it hides the window below it if its own
+/// WindowConf::attack is greater than the WindowConf::defend of that window. Closing the top window shows the
+/// one below again.
 ///
-/// A window that is opened again from below has two places in the stack, and comes back once after its close.
+/// A window that is opened again while others cover it is in the stack twice. When it's closed on top of the
+/// stack, only the upper entry is removed. The window appears again once the windows in between are closed.
 class WindowManager {
 public:
-    /// `root` is the layer that the windows go to. An image on it is the backdrop behind them.
+    /// `root` is the parent of all windows. If it has an Image, that image is the backdrop behind the top
+    /// window.
     explicit WindowManager(engine::Transform* root = nullptr) : _root(root) {}
 
     void OpenWindow(BaseUI* view);
     void OpenWindow(BaseUI* view, const engine::Delegate<void(BaseUI&)>& callback);
-    /// One that isn't on top only leaves the stack.
+    /// Hides the window and removes it from the stack. If it was on top, the window below appears again.
     void HideWindow(BaseUI* view);
     void CloseAll();
 
@@ -28,7 +31,8 @@ public:
         }
         return false;
     }
-    /// Counts those that others destroyed, until they come to the top.
+    /// Returns the number of entries in the stack. Can include destroyed windows: OpenWindow() and
+    /// HideWindow() only remove those at the top.
     size_t WindowCount() const { return m_windows.Count(); }
 
 private:
@@ -37,8 +41,8 @@ private:
     void SortRenderLayer();
 
     engine::Ref<engine::Transform> _root;
-    Views m_windows;
-    /// Kept, so that sorting asks for no memory.
+    ViewStack m_windows;
+    /// Buffer of SortRenderLayer(), kept to avoid an allocation in each call.
     std::vector<BaseUI*> m_sorted;
 };
 

@@ -22,9 +22,9 @@ constexpr Vector3 FriendOffset{0.63f, 1.51f, 0}, EffectPlace{0, 0.4f, 0};
 constexpr float FriendDistance = 15;
 constexpr double EffectSeconds = 5;
 
-/// What one frame's pass has to know of the camera.
-struct View {
-    explicit View(const engine::Camera& camera)
+/// The properties of the camera that are needed to place the tags of one frame.
+struct CameraView {
+    explicit CameraView(const engine::Camera& camera)
         : position(camera.Transform().Position()),
           forward(camera.Transform().Forward()),
           right(camera.Transform().Right()),
@@ -34,10 +34,10 @@ struct View {
         high = projection.m[5];
     }
 
-    /// Within the viewport, and before the camera.
+    /// Returns whether the point is inside the viewport and in front of the camera.
     bool Sees(Vector3 point) const {
         if (Dot((point - position).Normalised(), forward) <= 0) return false;
-        const Vector3 seen = toCamera.Point(point);
+        const Vector3 seen = toCamera.TransformPoint(point);
         return std::abs(seen.x * wide) <= seen.z && std::abs(seen.y * high) <= seen.z;
     }
 
@@ -46,57 +46,67 @@ struct View {
     float wide, high;
 };
 
-/// A name, or the own figure, as the camera sees it; the viewport reaches from -1 to 1.
-struct Plate {
-    /// From its lower edge on, in metres.
-    Plate(const View& view, Vector3 place, engine::Vector2 size) {
-        const Vector3 seen = view.toCamera.Point(place);
+/// The area of the screen that a name or the local player's figure covers. The viewport reaches from -1 to 1
+/// in both directions.
+struct ScreenArea {
+    /// `position`: the middle of the area's lower edge, in world coordinates. `size`: width and height in
+    /// metres.
+    ScreenArea(const CameraView& view, Vector3 position, engine::Vector2 size) {
+        const Vector3 seen = view.toCamera.TransformPoint(position);
         depth = seen.z;
         const engine::Vector2 scale{view.wide / depth, view.high / depth};
         half = {size.x * scale.x / 2, size.y * scale.y / 2};
         middle = {seen.x * scale.x, seen.y * scale.y + half.y};
     }
-    Plate(const View& view, Vector3 place, NameTag& name) : Plate(view, place, name.Size()) { tag = &name; }
+    ScreenArea(const CameraView& view, Vector3 position, NameTag& name)
+        : ScreenArea(view, position, name.Size()) {
+        tag = &name;
+    }
 
-    /// What is shown already bears a little more, or names would flicker while people walk.
-    bool Covers(const Plate& farther) const {
-        const float share = farther.tag->GivesWay() ? 1.0f : 0.85f;
+    /// Returns whether this area covers a name that is farther away. To avoid flicker while people walk, a
+    /// name that is visible may overlap a little more than one that is already hidden.
+    bool Covers(const ScreenArea& farther) const {
+        const float share = farther.tag->IsFadingOut() ? 1.0f : 0.85f;
         return std::abs(middle.x - farther.middle.x) < (half.x + farther.half.x) * share &&
                std::abs(middle.y - farther.middle.y) < (half.y + farther.half.y) * share;
     }
 
     engine::Ref<NameTag> tag;
-    /// Its owner is seen through.
+    /// Whether the person with this name is drawn transparent because they block the camera's view.
     bool isFaded = false;
     float depth;
     engine::Vector2 middle, half;
 };
 
-/// None for whoever looks out of it.
-std::optional<Plate> OwnFigure(const View& view) {
+/// Returns the area of the local player's figure. Empty if the camera is inside the figure, as in first
+/// person.
+std::optional<ScreenArea> OwnFigure(const CameraView& view) {
     constexpr float Nearest = 1;  // metres
     constexpr engine::Vector2 Size{0.5f, 1.8f};
-    const auto rig = APPFramework::InputSDK::Player::Existing();
+    const auto rig = APPFramework::InputSDK::Player::ExistingInstance();
     if (!rig) return std::nullopt;
     const Vector3 feet = rig->Transform().Position();
-    Plate figure(view, feet, Size);
-    // Whoever looks down sees the feet farther away.
-    figure.depth = view.toCamera.Point(feet + Vector3::Up() * (Size.y / 2)).z;
+    ScreenArea figure(view, feet, Size);
+    // Use the distance to the figure's middle, because the feet are farther away if the camera looks down.
+    figure.depth = view.toCamera.TransformPoint(feet + Vector3::Up() * (Size.y / 2)).z;
     return figure.depth > Nearest ? std::optional(figure) : std::nullopt;
 }
 
-/// Where names would lie over each other, the nearest one can be read. None lies on the own figure.
-void KeepApart(std::vector<Plate>& plates, const std::optional<Plate>& own) {
-    std::ranges::sort(plates, {}, &Plate::depth);
-    // Those that are shown gather at the front.
-    auto shown = plates.begin();
-    for (const Plate& plate : plates) {
-        if (!plate.tag) continue;
+/// Fades out names that are covered by a nearer name or are in front of the local player's figure. Also fades
+/// out the names of people who are drawn transparent because they block the camera's view. Fades in all
+/// others.
+void FadeCoveredNames(std::vector<ScreenArea>& areas, const std::optional<ScreenArea>& own) {
+    std::ranges::sort(areas, {}, &ScreenArea::depth);
+    // Collect the visible names at the beginning of the list. Each further name only has to be compared with
+    // these.
+    auto shown = areas.begin();
+    for (const ScreenArea& area : areas) {
+        if (!area.tag) continue;
         const bool isCovered =
-            plate.isFaded || (own && plate.depth < own->depth && own->Covers(plate)) ||
-            std::any_of(plates.begin(), shown, [&](const Plate& nearer) { return nearer.Covers(plate); });
-        plate.tag->GiveWay(isCovered);
-        if (!isCovered) *shown++ = plate;
+            area.isFaded || (own && area.depth < own->depth && own->Covers(area)) ||
+            std::any_of(areas.begin(), shown, [&](const ScreenArea& nearer) { return nearer.Covers(area); });
+        area.tag->UpdateFade(isCovered);
+        if (!isCovered) *shown++ = area;
     }
 }
 
@@ -107,7 +117,8 @@ void HeadTopManager::OnCreated() {
     CanvasObj = Owner().Find("Namecanvas").Get();
     NameRoot = CanvasObj->Find("NameRoot").Get();
     CanvasObj->GetComponent<engine::ui::Canvas>()->SetMode(engine::ui::CanvasMode::World);
-    // Cameras follow after the frame callbacks: whoever came earlier would lag behind them and tremble.
+    // Place the tags right before the canvases are drawn, after the cameras have moved. Otherwise, they would
+    // lag behind and tremble.
     engine::ui::OnBeforeCanvases() += {this, &HeadTopManager::PlaceTags};
 }
 
@@ -141,7 +152,8 @@ void HeadTopManager::ShowEffect(Transform& anchor, SceneObject& go) {
     go.SetParent(&anchor.Owner());
     go.Transform().SetLocalPosition(EffectPlace);
     MetaCore::Utils::InvokeDelay(EffectSeconds, {this, [effect = engine::Ref(&go)] {
-                                                     // It may have gone with the one below it.
+                                                     // `effect` is null if it has been destroyed together
+                                                     // with its anchor.
                                                      if (!effect) return;
                                                      effect->SetParent(nullptr);
                                                      PoolManager::ReleaseObject(effect.Get());
@@ -161,7 +173,7 @@ void HeadTopManager::CloseAll() {
     const auto hide = [](const engine::Ref<SceneObject>& object) {
         if (object && object->Active()) object->SetActive(false);
     };
-    // Whoever hears that it's hidden may show or close others.
+    // Empty the lists first, because hiding a tag can make other code show or close tags.
     const auto tags = std::exchange(NameDic, {});
     const auto effects = std::exchange(EffectLis, {});
     for (const auto& [tag, info] : tags) hide(tag);
@@ -181,15 +193,15 @@ void HeadTopManager::PlaceTags() {
     if (NameDic.Empty()) return;
     const engine::Camera* eye = Eye();
     if (!eye) return;
-    const View view(*eye);
-    const auto rig = APPFramework::InputSDK::Player::Existing();
+    const CameraView view(*eye);
+    const auto rig = APPFramework::InputSDK::Player::ExistingInstance();
     const auto fader = rig ? rig->GetComponent<MetaCore::TransparentControl>() : nullptr;
-    // Its memory serves all frames.
-    static auto& plates = *new std::vector<Plate>;
-    // Tags that appear or go may change the list.
-    m_pass.clear();
-    for (const auto& [tag, info] : NameDic) m_pass.push_back(tag);
-    for (const engine::Ref<SceneObject>& tag : m_pass) {
+    // Static, to reuse its memory in each frame.
+    static auto& areas = *new std::vector<ScreenArea>;
+    // Copy the list, because showing or hiding a tag can make other code change it.
+    m_tagsToPlace.clear();
+    for (const auto& [tag, info] : NameDic) m_tagsToPlace.push_back(tag);
+    for (const engine::Ref<SceneObject>& tag : m_tagsToPlace) {
         const NameInfos* info = NameDic.Find(tag);
         if (!info) continue;
         if (!tag || !info->worldPosition) {
@@ -198,30 +210,32 @@ void HeadTopManager::PlaceTags() {
         }
         const Vector3 anchor = info->worldPosition->Position();
         CaculateDistance = Distance(view.position, anchor);
-        // A mark counts from the feet, which are out of view where somebody stands close.
+        // The mark beside a friend's head is anchored at the friend's feet. Close to the camera, the feet are
+        // out of view, so also check the point at the height of the mark.
         const Vector3 above = anchor + Vector3::Up() * info->offset.y;
         const bool isFaded = fader && fader->IsSeenThrough(info->worldPosition->Owner());
-        // Names fade with their owners.
+        // If the person is drawn transparent (`isFaded`), FadeCoveredNames() fades out the name below. Other
+        // tags can't fade, so hide them at once.
         if (CaculateDistance > info->distance || !(view.Sees(anchor) || view.Sees(above)) ||
             (isFaded && !info->content)) {
             if (tag->Active()) tag->SetActive(false);
             continue;
         }
-        // Beside is beside from everywhere.
+        // Move the tag to the right as seen by the camera, so that it's beside the head from all sides.
         const Vector3 place = above + view.right * info->offset.x;
         tag->Transform().SetPositionAndRotation(place,
                                                 engine::Quaternion::LookRotation(place - view.position));
         if (info->content) {
-            info->content->Fit(Dot(place - view.position, view.forward), Distance(place, view.position),
-                               view.high);
-            plates.emplace_back(view, place, *info->content).isFaded = isFaded;
+            info->content->ScaleToDistance(Dot(place - view.position, view.forward),
+                                           Distance(place, view.position), view.high);
+            areas.emplace_back(view, place, *info->content).isFaded = isFaded;
         }
         if (!tag->ActiveInHierarchy()) tag->SetActive(true);
     }
     for (const engine::Ref<SceneObject>& tag : desgame) NameDic.Remove(tag);
     desgame.clear();
-    KeepApart(plates, OwnFigure(view));
-    plates.clear();
+    FadeCoveredNames(areas, OwnFigure(view));
+    areas.clear();
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI

@@ -7,52 +7,59 @@ namespace Telvo::Zuzi::QEL::UI {
 
 class NameTag;
 
-/// What hangs above a head: names, marks of friends, or an effect that ends by itself.
+/// The kinds of tags above heads: names, effects that end by themselves, and tags that mark friends.
 BOOST_DEFINE_ENUM_CLASS(HeadTopShowType, Name, Effect, Firend)
 
-/// Where a tag belongs.
+/// Where a tag is shown, and up to which distance.
 struct NameInfos {
-    /// What it follows, and from where it's seen there.
+    /// `worldPosition`: the anchor that the tag follows. `offset`: the tag's distance from the anchor, in
+    /// metres: x to the right as seen by the camera, y upwards.
     engine::Ref<engine::Transform> worldPosition;
     engine::Vector3 offset;
-    /// Metres from the camera beyond which it's hidden.
+    /// The tag is hidden if its anchor is farther than this from the camera, in metres.
     float distance = 0;
-    /// Fits its size to the distance; tags of others may have none.
+    /// Adapts the tag's size to the distance. Null if the tag's object has no NameTag.
     engine::Ref<NameTag> content;
 };
 
-/// Names, marks of friends and short effects above the people of a space.
+/// Shows names, marks of friends and short effects above the heads of people in a space.
 ///
 ///     UIManager::Instance()->HeadTop()->Show(&anchor, &tag, HeadTopShowType::Name);
 ///
-/// The tag's object stays its maker's: Close() forgets it, and who made it destroys it. Each frame, once the
-/// cameras stand, every tag goes to its anchor and faces the camera, or is hidden while nobody can see it.
-/// Names that lie behind nearer ones or before the user's own figure fade, and so do those of people whom the
-/// camera sees through. The UI root has the manager; it survives scene loads.
+/// The manager doesn't own the tags: Close() only forgets a tag, and the code that created its object has to
+/// destroy it. Every frame, after the cameras have moved, each tag is placed at its anchor and turned to the
+/// camera, or hidden if it's out of view or too far away.
+///
+/// A name fades out while it's behind a nearer name or in front of the local player's figure. It also fades
+/// out while the person is drawn transparent because they block the camera's view. UIManager creates the
+/// manager, which survives scene loads.
 class HeadTopManager : public engine::Component {
 public:
     using SceneObject = engine::SceneObject;
     using Transform = engine::Transform;
 
-    /// For the names that come from now on: metres, and their objects' scale.
+    /// Settings for names. Changes only affect names that are shown afterwards. `maxShowDistance`: distance
+    /// up to which a name is visible, in metres. `maxShowScale`: scale of the name's object.
     float maxShowDistance = 22;
     engine::Vector3 maxShowScale = engine::Vector3::One();
-    /// From the camera to the anchor measured last.
+    /// Distance from the camera to the person whose tag was updated last, in metres.
     float CaculateDistance = 0;
-    /// Whom the tags face. Found anew when none is set or it's switched off: the third-person camera, else
-    /// the main one.
+    /// The camera that the tags face. If it's null or disabled, the manager replaces it by the third-person
+    /// camera or, if that is disabled, by the main camera.
     engine::Ref<engine::Camera> PlayerThird;
     engine::OrderedMap<engine::Ref<SceneObject>, NameInfos> NameDic;
-    /// Effects that Close() and CloseAll() hide.
+    /// Effects that CloseAll() hides. Only other code adds effects to this list: Show() doesn't.
     std::vector<engine::Ref<SceneObject>> EffectLis;
-    /// "Namecanvas" below the own object, and "NameRoot" below that, which all tags but effects hang under.
+    /// `CanvasObj`: the child object "Namecanvas". `NameRoot`: its child "NameRoot", the parent of all tags
+    /// except effects.
     engine::Ref<SceneObject> CanvasObj, NameRoot;
 
     void SetInitValue(float MaxShowDistance, engine::Vector3 MaxDistanceScale);
-    /// A name or a mark that is there already stays as it is. An effect comes from the PoolManager and goes
-    /// back there after 5 seconds.
+    /// Shows the tag `go` above `WorldPosition`. Does nothing if the tag is a name or a mark that is already
+    /// shown. An effect must come from the PoolManager, and returns there after 5 seconds.
     void Show(Transform* WorldPosition, SceneObject* go, HeadTopShowType type);
-    /// Hides an effect. Forgets a name, or a mark closed as one, and leaves the object as it is.
+    /// With the type Effect, hides `go`. With the type Name, stops placing the tag, but doesn't hide it.
+    /// Close marks of friends with the type Name, too: the type Firend has no effect here.
     void Close(SceneObject* go, HeadTopShowType type);
     void CloseAll();
 
@@ -67,8 +74,9 @@ private:
     engine::Camera* Eye();
     void PlaceTags();
 
-    /// The tags of this frame's pass, and those of them whose anchors were destroyed.
-    std::vector<engine::Ref<SceneObject>> m_pass, desgame;
+    /// Buffers of PlaceTags(). `m_tagsToPlace`: all tags. `desgame`: tags that have been destroyed, or
+    /// whose anchors have.
+    std::vector<engine::Ref<SceneObject>> m_tagsToPlace, desgame;
 };
 
 }  // namespace Telvo::Zuzi::QEL::UI

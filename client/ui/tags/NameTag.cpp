@@ -12,7 +12,7 @@ using engine::ui::Label;
 
 namespace {
 
-/// Of the text itself, whatever room it has.
+/// Returns the width of the text in a single line, regardless of the label's size.
 float WidthOf(const Label& label, std::string_view text) {
     static engine::ui::TextLayout& layout = *new engine::ui::TextLayout;
     engine::ui::TextSettings settings = label.Settings({});
@@ -20,8 +20,8 @@ float WidthOf(const Label& label, std::string_view text) {
     return layout.Measure(text, settings).x;
 }
 
-/// One line without what can't be seen, and not more of it than anybody would read.
-std::u32string Tidy(const std::string& name) {
+/// Returns the name as a single line of at most 64 characters, without invisible characters.
+std::u32string CleanName(const std::string& name) {
     constexpr size_t Most = 64;
     std::u32string text;
     for (const char32_t character : engine::ToCodePoints(name)) {
@@ -35,8 +35,9 @@ std::u32string Tidy(const std::string& name) {
     return text;
 }
 
-/// The longest beginning that fits, with dots behind it when something is missing.
-std::string Cut(const Label& label, std::u32string text, float width) {
+/// Returns the longest beginning of the text that fits into `width`, followed by "…" if something had to be
+/// cut off.
+std::string TruncateToWidth(const Label& label, std::u32string text, float width) {
     std::string shown = engine::ToUtf8(text);
     while (text.size() > 1 && WidthOf(label, shown) > width) {
         text.pop_back();
@@ -50,13 +51,14 @@ std::string Cut(const Label& label, std::u32string text, float width) {
 }  // namespace
 
 void NameTag::Show(const std::string& name) {
-    const std::u32string text = Tidy(name);
-    const std::string shown = Cut(*nameLabel, text, maxNameWidth);
+    const std::u32string text = CleanName(name);
+    const std::string shown = TruncateToWidth(*nameLabel, text, maxNameWidth);
     nameLabel->SetText(shown);
     std::u32string letter = text.substr(0, 1);
     for (char32_t& character : letter) character = static_cast<char32_t>(u_toupper(UChar32(character)));
     letterLabel->SetText(engine::ToUtf8(letter));
-    // All but the name itself keeps its size, and what hangs on the content's sides follows them.
+    // Make the whole tag wider or narrower by as much as the name. Parts that are anchored to the tag's sides
+    // move along, and everything else keeps its size.
     engine::RectangleTransform& place = nameLabel->Rectangle();
     content->SetWidth(content->Size().x - place.Size().x + std::ceil(WidthOf(*nameLabel, shown)));
 }
@@ -67,15 +69,16 @@ void NameTag::SetPortrait(const engine::Asset<engine::ui::Sprite>& picture) {
     letterLabel->SetEnabled(!picture);
 }
 
-void NameTag::Fit(float depth, float distance, float zoom) {
-    // Shrinks with the distance until it would be too small to read, and keeps its size from there on.
+void NameTag::ScaleToDistance(float depth, float distance, float zoom) {
+    // Names get smaller with the distance, but never too small to read.
     constexpr float Lines = 720, Near = 4;
     const float pixels = std::clamp(Largest * Near / std::max(depth, 0.1f), Smallest, Largest);
     const float metres = pixels / Lines * 2 * depth / zoom;
     const float scale = metres / nameLabel->FontSize();
     m_size = content->Size() * scale;
-    // A little before its owner, or the posts and lanterns of the stall where somebody stands would cut
-    // through it. Farther on it would come through walls. Two eyes would see that it's nearer.
+    // Move the content up to one metre towards the camera. Otherwise, things close to the person would cut
+    // through it, such as the posts and lanterns of a stall. If it moved farther, it could come through
+    // walls. In a headset, leave it in place, because users see with two eyes that it's nearer.
     constexpr float Lead = 1;
     const bool stays = engine::GetBuildProfile() == engine::BuildProfile::Headset;
     const float share = stays ? 1 : 1 - std::min(Lead / std::max(distance, 0.1f), 0.5f);
@@ -83,12 +86,12 @@ void NameTag::Fit(float depth, float distance, float zoom) {
     content->SetLocalScale(engine::Vector3::One() * (scale * share));
 }
 
-void NameTag::GiveWay(bool gives) {
+void NameTag::UpdateFade(bool fadesOut) {
     constexpr float Seconds = 0.2f;
-    m_givesWay = gives;
+    m_fadesOut = fadesOut;
     if (!m_group) m_group = content->Owner().GetOrAddComponent<engine::ui::CanvasGroup>();
     const float step = std::exchange(m_isNew, false) ? 1 : engine::FrameTime() / Seconds;
-    m_group->SetAlpha(std::clamp(m_group->Alpha() + (gives ? -step : step), 0.0f, 1.0f));
+    m_group->SetAlpha(std::clamp(m_group->Alpha() + (fadesOut ? -step : step), 0.0f, 1.0f));
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI

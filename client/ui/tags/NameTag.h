@@ -6,38 +6,41 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// What stands above somebody's head: the name, and beside it a round portrait, or the name's first letter
-/// while there is none.
+/// The tag above a person's head: the name, and beside it a round portrait. Without a portrait, it shows the
+/// first letter of the name instead.
 ///
-/// It is as wide as the name, which is cut when it's too long. HeadTopManager places the tag's object; the
-/// content below that changes its size with the distance, so that the name can be read near and far, and
-/// comes a little towards the camera.
+/// The tag is as wide as the name. Names that are too long are cut off. HeadTopManager places the tag's
+/// object. ScaleToDistance() scales the content below that object, so that the name can be read near and far,
+/// and moves the content a little towards the camera.
 class NameTag : public engine::Component {
 public:
-    /// On a screen of 720 lines, in pixels: names close by, and far away.
+    /// Font size of names close to the camera and far away, in pixels on a screen with a height of 720.
     static constexpr float Largest = 22, Smallest = 15;
 
     engine::Ref<engine::RectangleTransform> content;
     engine::Ref<engine::ui::Label> nameLabel, letterLabel;
     engine::Ref<engine::ui::Portrait> portrait;
-    /// Of the longest name, in units of the canvas.
+    /// Maximum width of the name, in canvas units.
     float maxNameWidth = 300;
 
-    /// Once, when the tag can first be seen.
+    /// Raised once, when the tag becomes visible for the first time.
     engine::Event<> OnFirstShown;
 
-    /// Whatever somebody calls himself: it's a text, never markup, and one line.
+    /// Shows a name as a single line of plain text, whatever characters the user has chosen for it.
     void Show(const std::string& name);
-    /// None shows the letter.
+    /// Shows the portrait. If it's null, shows the name's first letter.
     void SetPortrait(const engine::Asset<engine::ui::Sprite>& picture);
-    /// The own object stands `depth` metres before a camera that sees 2 / `zoom` metres one metre away, from
-    /// bottom to top; `distance` is the way there.
-    void Fit(float depth, float distance, float zoom);
-    /// In metres, at the own object's distance.
+    /// Adapts the content's size to the camera's distance. `depth`: distance from the camera to the tag along
+    /// the camera's forward direction, in metres. `distance`: straight distance between them, in metres.
+    /// `zoom`: the camera's vertical scale; one metre away, the camera sees 2 / `zoom` metres from bottom to
+    /// top.
+    void ScaleToDistance(float depth, float distance, float zoom);
+    /// Returns the size in metres that the content would have at the tag's own position. ScaleToDistance()
+    /// moves the content nearer to the camera and makes it smaller, which looks the same.
     engine::Vector2 Size() const { return m_size; }
-    /// Fades while a nearer one is in the way. Asked each frame.
-    void GiveWay(bool gives);
-    bool GivesWay() const { return m_givesWay; }
+    /// Continues to fade the tag out if `fadesOut` is true, or in if it's false. Must be called every frame.
+    void UpdateFade(bool fadesOut);
+    bool IsFadingOut() const { return m_fadesOut; }
 
     void OnEnabled() override {
         m_isNew = true;
@@ -50,7 +53,7 @@ public:
 private:
     engine::Ref<engine::ui::CanvasGroup> m_group;
     engine::Vector2 m_size;
-    bool m_givesWay = false, m_isNew = true;
+    bool m_fadesOut = false, m_isNew = true;
 };
 
 }  // namespace Telvo::Zuzi::QEL::UI

@@ -13,14 +13,14 @@ using engine::ui::Label;
 
 void MessageTipsPanel::ShowMsg(const std::string& msg) {
     message = msg;
-    Wire();
+    SetUp();
     Owner().Child(0).GetComponentBelow<Label>(true)->SetText(message);
 }
 
-void MessageTipsPanel::Wire() {
+void MessageTipsPanel::SetUp() {
     if (_initialized) return;
     _initialized = true;
-    // Over the screen there is nothing in a headset.
+    // A headset can't show a canvas over the screen, so show this one in front of the camera.
     const auto canvas = GetComponent<engine::ui::Canvas>();
     if (canvas && APPFramework::Utility::App::IsVR()) {
         canvas->SetMode(engine::ui::CanvasMode::ScreenCamera);

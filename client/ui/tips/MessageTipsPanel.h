@@ -6,18 +6,18 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// A message in a headset, with a button that takes it away. The first child has the label, the second is the
-/// button.
+/// A message for headsets, with a button that closes it. The label has to be in the first child object, the
+/// button in the second.
 class MessageTipsPanel : public engine::Component {
 public:
     void ShowMsg(const std::string& msg);
 
-    void OnStarted() override { Wire(); }
+    void OnStarted() override { SetUp(); }
 
     BOOST_DESCRIBE_CLASS(MessageTipsPanel, (engine::Component), (message), (), ())
 
 private:
-    void Wire();
+    void SetUp();
 
     std::string message;
     bool _initialized = false;

@@ -15,8 +15,8 @@ using engine::ui::SizeFitter;
 
 namespace {
 
-/// Loaded with the first toast.
-engine::Asset<engine::Template>& Toast() {
+/// Returns the template that all toasts are made from. Null until the first toast has loaded it.
+engine::Asset<engine::Template>& ToastTemplate() {
     static auto& toast = *new engine::Asset<engine::Template>;
     return toast;
 }
@@ -24,11 +24,11 @@ engine::Asset<engine::Template>& Toast() {
 }  // namespace
 
 void Tips::ShowTips(const std::string& content) {
-    if (Toast()) return Create(*Toast(), content);
+    if (ToastTemplate()) return Create(*ToastTemplate(), content);
     LoadTemplate(MetaCore::AssetsCenter::GetAssetsPath("UI/Tips.prefab"),
                  [content](const engine::Asset<engine::Template>& toast) {
                      if (!toast) return;
-                     Toast() = toast;
+                     ToastTemplate() = toast;
                      Create(*toast, content);
                  });
 }
@@ -51,7 +51,7 @@ void Tips::DropAll() {
 void Tips::SetText(const std::string& content) {
     if (_content->Text() == content) return;
     _content->SetText(content);
-    const float wish = _content->Wish(engine::ui::Axis::Horizontal).preferred;
+    const float wish = _content->MeasureSize(engine::ui::Axis::Horizontal).preferred;
     _content->Owner().GetOrAddComponent<engine::ui::LayoutElement>()->SetPreferredWidth(
         std::min(wish, widest));
     for (SizeFitter* fitter : Owner().GetComponentsBelow<SizeFitter>(true)) fitter->RebuildNow();
@@ -59,18 +59,18 @@ void Tips::SetText(const std::string& content) {
 
 void Tips::Show() {
     UIManager::Instance()->Open(&Owner());
-    FindPlace();
+    AvoidOverlap();
     _ain->Play(_ain->states.front().name);
 }
 
-void Tips::FindPlace() {
-    // A scene may bring a root without layers.
+void Tips::AvoidOverlap() {
+    // There is no parent if the scene's UIManager has no layer for toasts.
     const engine::SceneObject* layer = Owner().Parent();
     if (!layer) return;
-    /// Between two toasts.
+    /// Space between two toasts, in canvas units.
     constexpr float Gap = 20;
-    // Those that are up stay where they are, and one that goes leaves its place to the next. Who says the
-    // same again stays in place.
+    // Collect the places of the visible toasts, which the new one must not cover. It may only cover a toast
+    // with the same text.
     std::vector<engine::Rectangle> taken;
     for (const Tips* other : layer->GetComponentsBelow<Tips>()) {
         const RectangleTransform& place = *RectangleTransform::Of(other->Owner());
@@ -79,7 +79,8 @@ void Tips::FindPlace() {
     }
     std::ranges::sort(taken, {}, &engine::Rectangle::y);
     RectangleTransform& own = *RectangleTransform::Of(Owner());
-    /// In a headset, below the windows and their buttons and keys.
+    /// Position of the lowest toast in a headset: below the windows, so that toasts don't cover their
+    /// controls.
     constexpr engine::Vector2 InHeadset{0, -240};
     engine::Vector2 position = APPFramework::Utility::App::IsVR() ? InHeadset : own.AnchoredPosition();
     for (const engine::Rectangle& place : taken) {

@@ -10,32 +10,33 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// A toast: a short text that comes, stays a moment and goes by itself. Several stand one above the other.
+/// A toast: a short text that appears for a moment and disappears by itself. Several toasts are shown one
+/// above the other.
 ///
 ///     Tips::ShowTips("已复制");
 class Tips : public engine::Component {
 public:
     static void ShowTips(const std::string& content);
-    /// The one text right after the other; the icon isn't shown.
+    /// Shows a toast with the text `left`, followed by `right`. `icon` has no effect.
     static void ShowPropTips(const std::string& left, const std::string& icon, const std::string& right);
-    /// All that are up, and those that wait for their turn.
+    /// Removes all visible toasts and those that wait in the queue.
     static void DropAll();
 
     void SetText(const std::string& content);
     void Show();
-    /// Its animation ends with this call.
+    /// Called by the toast's animation when it ends. Destroys the toast.
     void SendAnimationMessage(const std::string& message);
 
     BOOST_DESCRIBE_CLASS(Tips, (engine::Component), (SendAnimationMessage), (), (_content, _ain, widest))
 
 private:
     static void Create(const engine::Template& toast, const std::string& content);
-    /// Above those that are up.
-    void FindPlace();
+    /// Moves this toast up until it covers no visible toast with another text.
+    void AvoidOverlap();
 
     engine::Ref<engine::ui::Label> _content;
     engine::Ref<engine::Animator> _ain;
-    /// A longer text goes on in another line.
+    /// Maximum width of the text in canvas units. Longer texts get several lines.
     float widest = 1100;
 };
 

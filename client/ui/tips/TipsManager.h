@@ -8,20 +8,22 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// Tips other than toasts.
+/// Shows messages to users with a headset, and opens views whose template the caller names. For toasts, see
+/// Tips.
 class TipsManager {
 public:
-    /// From any thread; all else is for the main one.
+    /// Can be called on any thread. All other functions are for the main thread only.
     static TipsManager& Instance();
 
-    /// In a headset: a message that stays until the user closes it.
+    /// Shows a message in a headset until the user closes it.
     void ShowVRTips(const std::string& message);
     /// Shows nothing: kept for scripts that call it.
     void ShowVRTips(engine::SceneObject* obj, float time);
-    /// A view of its own, by its path below the shipped assets. Whoever shows it takes it away.
+    /// Opens the view with the catalog key "mobile/" + `assetsPath`, and calls `extraAction` with its object.
+    /// The caller has to destroy the object: `isAutoDestroy` has no effect.
     void ShowCustomTips(const std::string& assetsPath, bool isAutoDestroy,
                         const engine::Delegate<void(engine::SceneObject&)>& extraAction = {});
-    /// Counts whole milliseconds.
+    /// Calls `action` after `delay` seconds, rounded down to whole milliseconds.
     static void DelayInvoke(float delay, std::function<void()> action);
 };
 

@@ -6,14 +6,15 @@
 namespace Telvo::Zuzi::QEL::UI {
 
 void TipsQueManager::Enqueue(Action action) {
-    // Others can cause hundreds a second, and what comes after them must not wait for minutes.
+    // If the queue is full, drop the oldest toast. Other users can cause hundreds of toasts per second, and
+    // without a limit, a new toast would only appear minutes later.
     constexpr size_t Most = 10;
     if (_queue.size() == Most) _queue.pop_front();
     _queue.push_back(std::move(action));
-    if (isPoping && m_pump.Running()) return;
+    if (isPoping && m_timer.Running()) return;
     isPoping = true;
-    m_pump.Stop();
-    m_pump = Utils::InvokeRepeat(
+    m_timer.Stop();
+    m_timer = Utils::InvokeRepeat(
         0.5f, [this] { Dequeue(); }, -1);
     Dequeue();
 }
@@ -25,13 +26,13 @@ void TipsQueManager::Dequeue() {
     }
     const Action next = std::move(_queue.front());
     _queue.pop_front();
-    engine::Guarded("A tip", next);
+    engine::CatchAndLog("Can't show a tip", next);
 }
 
 void TipsQueManager::ClearQueue() {
     _queue.clear();
     isPoping = false;
-    m_pump.Stop();
+    m_timer.Stop();
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI

@@ -8,15 +8,15 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// Lets tips come out one after the other: the first at once, the next with each half second.
+/// The queue of toasts. Shows the first one at once, then one every half second.
 class TipsQueManager : public VR::Singleton<TipsQueManager> {
 public:
     using Action = std::function<void()>;
 
-    ~TipsQueManager() { m_pump.Stop(); }
+    ~TipsQueManager() { m_timer.Stop(); }
 
     void Enqueue(Action action);
-    /// Shows the next one.
+    /// Shows the next toast.
     void Dequeue();
     void ClearQueue();
     const std::deque<Action>& m_Queue() const { return _queue; }
@@ -24,8 +24,8 @@ public:
 private:
     std::deque<Action> _queue;
     bool isPoping = false;
-    /// Runs while tips are due.
-    engine::TweenHandle m_pump;
+    /// The timer that shows the next toast. Runs until the queue is empty.
+    engine::TweenHandle m_timer;
 };
 
 }  // namespace Telvo::Zuzi::QEL::UI

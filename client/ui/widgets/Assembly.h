@@ -2,7 +2,7 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// The component types of lists, event senders and small widgets.
+/// Registers the component types of lists, UI events and small widgets.
 void RegisterWidgetTypes();
 
 }  // namespace Telvo::Zuzi::QEL::UI

@@ -4,8 +4,8 @@
 
 namespace Telvo::Zuzi::QEL::UI::Protocol {
 
-/// Takes text from keys, the headset's keyboard and code, and never lets the system's keyboard cover the
-/// screen.
+/// A text field that never lets the system's on-screen keyboard cover the screen. Its text comes from
+/// hardware keys or from code.
 class InputFieldHideVirtualKeyboard : public engine::ui::InputField {
 public:
     void OnPointerClick(engine::ui::PointerData& data) override {

@@ -5,9 +5,10 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-/// A button with a red dot, which shows that something waits behind it.
+/// A button with a red dot that tells the user that there is something new.
 ///
-/// The dot is the first of ExtralDatas. A subclass says which topic tells of news, and whether there are any:
+/// The dot is the first object in ExtralDatas, the list of objects that the template sets. A subclass sets
+/// the topic of the messages that report changes, and shows or hides the dot:
 ///
 ///     class MailButton : public RedBtnBase {
 ///         void SetMsgStr() override { _redMsgStr = "MailChanged"; }
@@ -15,7 +16,7 @@ namespace Telvo::Zuzi::QEL::UI {
 ///     };
 class RedBtnBase : public MetaCore::BaseXRBehaviour {
 public:
-    // A subclass that overrides one of these calls it.
+    // A subclass that overrides one of the next three functions has to call the base version.
     void OnCreated() override { Refresh(); }
     void OnEnabled() override { Refresh(); }
     void OnDestroyed() override;
@@ -23,8 +24,10 @@ public:
     BOOST_DESCRIBE_CLASS(RedBtnBase, (MetaCore::BaseXRBehaviour), (), (), ())
 
 protected:
+    /// Sets `_redMsgStr`, the topic of the messages that report changes.
     virtual void SetMsgStr() = 0;
-    /// Runs when the button is created, whenever it is enabled, and for every message on the topic.
+    /// Shows or hides `_redDot`. Called when the button is created, whenever it's enabled, and for each
+    /// message on the topic `_redMsgStr`.
     virtual void SetNew() = 0;
 
     engine::Ref<engine::SceneObject> _redDot;
@@ -33,7 +36,7 @@ protected:
 private:
     void Refresh();
     void _OnReadMsg(const engine::Message&) { SetNew(); }
-    /// False, with a log line that names the caller, while there is no topic.
+    /// Returns whether `_redMsgStr` has been set. If not, logs an error with the caller's name.
     bool HasTopic(const char* caller) const;
 
     bool _initialized = false;

@@ -4,7 +4,8 @@
 
 namespace Telvo::Zuzi::QEL::UI::Protocol {
 
-/// A slider that also tells when the user begins and ends to move it, with the value of that moment.
+/// A slider with additional events for presses, drags, and pointers that enter or leave it. The events for
+/// presses and drags pass the slider's current value.
 class SliderEndDrag : public engine::ui::Slider,
                       public engine::ui::BeginDragHandler,
                       public engine::ui::EndDragHandler {

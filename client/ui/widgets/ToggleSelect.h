@@ -5,14 +5,15 @@
 
 namespace Telvo::Zuzi::QEL::UI::Protocol {
 
-/// A toggle with three looks: on, off, and off with a pointer over it. It hears of the pointer by the events
-/// "PointEnter" and "PointExit", which a UTriggerPointEnter and a UTriggerPointExit below send it.
+/// A toggle with three looks: on, off, and off with a pointer over it. To notice the pointer, it needs a
+/// UTriggerPointEnter and a UTriggerPointExit on objects below it, which send the events "PointEnter" and
+/// "PointExit".
 class ToggleSelect : public BaseUIEvent, public APPFramework::Utility::IUIEventListener {
 public:
-    /// The looks; `hover` may be missing.
+    /// The objects for the three looks: on, off, and off with a pointer over the toggle. `hover` may be null.
     engine::Ref<engine::SceneObject> selected, normal, hover;
     engine::Ref<engine::ui::Toggle> toggle;
-    /// Sent when it goes on and off.
+    /// Types of the events that are sent when the toggle is switched on and off.
     std::string selectEventType, unSelectedEventType;
 
     void OnCreated() override;

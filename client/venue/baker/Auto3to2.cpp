@@ -17,11 +17,11 @@ using engine::Vector3;
 
 namespace {
 
-/// Nobody sits there.
-constexpr auto Nobody = "empty_red";
-constexpr float Distance = 20;
+/// Clip name for pictures without the figure, which show an empty seat.
+constexpr auto EmptySeat = "empty_red";
+constexpr float RingRadius = 20;
 
-/// A clip's name as part of a file's.
+/// Returns the name of a clip with slashes replaced, for use in a file name.
 std::string FileName(std::string action) {
     std::ranges::replace_if(
         action, [](char c) { return c == '/' || c == '\\'; }, '_');
@@ -29,7 +29,7 @@ std::string FileName(std::string action) {
 }
 
 std::vector<std::vector<float>> ReadNumbers(const engine::Asset<engine::TextFile>& file, size_t columns) {
-    if (!file) throw engine::InvalidArgumentError("Blocks and chairs are missing");
+    if (!file) throw engine::InvalidArgumentError("The file with the blocks or the chairs is missing");
     std::vector<std::vector<float>> lines;
     for (const std::string& line : engine::Split(engine::Trim(file->Text()), "\n")) {
         std::vector<float>& numbers = lines.emplace_back();
@@ -46,13 +46,14 @@ void Auto3to2::OnStarted() {
     m_camera = engine::Camera::Main().Get();
     _animation = female ? female->GetComponentBelow<ECS_GPUAnimator>(true).Get() : nullptr;
     if (folder.empty() || !m_camera || !_animation || !_animation->animationData)
-        return engine::LogError("Pictures need a folder, a main camera and an animated figure");
+        return engine::LogError(
+            "Can't render images of figures: the folder, the main camera or an animated figure is missing");
 
     for (int32_t i = 0; i < thetaCount; ++i) {
         const float angle =
             2 * std::numbers::pi_v<float> * static_cast<float>(i) / static_cast<float>(thetaCount);
         _positions.push_back(
-            {Distance * std::cos(angle), static_cast<float>(phiHeight), Distance * std::sin(angle)});
+            {RingRadius * std::cos(angle), static_cast<float>(phiHeight), RingRadius * std::sin(angle)});
     }
     m_camera->target = engine::Asset<engine::RenderTexture>::Make(engine::TextureDescription{
         .width = textureSize, .height = textureSize, .depthBits = 32, .samples = 4});
@@ -63,17 +64,17 @@ void Auto3to2::OnStarted() {
     WriteAnimations();
 }
 
-void Auto3to2::Look(Vector3 from) {
+void Auto3to2::MoveCamera(Vector3 from) {
     m_camera->Transform().SetPositionAndRotation(from, engine::Quaternion::LookRotation(-from));
 }
 
 void Auto3to2::WriteViews() {
     std::string lines;
     for (size_t i = 0; i < _positions.size(); ++i) {
-        Look(_positions[i]);
+        MoveCamera(_positions[i]);
         const std::string own = Format("{0}{1}", folder, i);
         for (const std::string& file : engine::files::List(own)) {
-            // Whatever else lies there isn't ours.
+            // Delete only pictures: other files in this folder aren't ours.
             if (file.find('/') == file.npos && file.ends_with(".png"))
                 engine::files::Remove(own + "/" + file);
         }
@@ -85,16 +86,16 @@ void Auto3to2::WriteViews() {
     engine::files::Write(folder + "views.txt", lines);
 }
 
-int32_t Auto3to2::FramesOf(const Clip& clip) const {
+int32_t Auto3to2::PictureCount(const Clip& clip) const {
     return clip.totalFrame * frameRate / std::max(clip.fps, 1);
 }
 
 void Auto3to2::WriteAnimations() {
     constexpr auto Line = "{0},{1},{2},{3},{4}\n";
-    std::string lines = Format(Line, Nobody, 0, 0, 2, 1.0f / static_cast<float>(frameRate));
+    std::string lines = Format(Line, EmptySeat, 0, 0, 2, 1.0f / static_cast<float>(frameRate));
     int32_t first = 1;
     for (const Clip& clip : _clips) {
-        const int32_t count = FramesOf(clip);
+        const int32_t count = PictureCount(clip);
         lines +=
             Format(Line, clip.clipName, first, first + count - 1, clip.wrapMode == GPUWrapMode::Once ? 1 : 0,
                    static_cast<float>(clip.totalFrame) / static_cast<float>(std::max(clip.fps, 1)));
@@ -104,11 +105,11 @@ void Auto3to2::WriteAnimations() {
 }
 
 void Auto3to2::OnFrame() {
-    if (!m_works && engine::Input::Get().KeyWentDown(engine::ui::KeyCode('s'))) StartTask(Bake());
+    if (!m_isBaking && engine::Input::Get().KeyWentDown(engine::ui::KeyCode('s'))) StartTask(Bake());
 }
 
-/// The figure's parts as they are from near, whatever the camera's distance.
-void Auto3to2::Pose(int32_t frame) {
+/// Shows a frame of the animation on all parts of the figure, always in full detail.
+void Auto3to2::ShowFrame(int32_t frame) {
     for (ECS_GPUSkinMesh* part : female->GetComponentsBelow<ECS_GPUSkinMesh>()) {
         part->SetLodLevel(0);
         part->SetFrameIndex(frame);
@@ -116,31 +117,31 @@ void Auto3to2::Pose(int32_t frame) {
 }
 
 engine::Task<> Auto3to2::Bake() {
-    if (_clips.empty() || m_works) co_return;
-    m_works = true;
+    if (_clips.empty() || m_isBaking) co_return;
+    m_isBaking = true;
     engine::Clock& clock = engine::Application::Get().clock;
     const float scale = clock.TimeScale();
     clock.SetTimeScale(2);
     int32_t number = 0;
     female->SetActive(false);
-    RenderPositions(Nobody, number);
+    RenderPositions(EmptySeat, number);
     female->SetActive(true);
     for (const Clip& clip : _clips) {
-        const int32_t count = FramesOf(clip);
+        const int32_t count = PictureCount(clip);
         for (int32_t i = 0; i < count; ++i) {
-            Pose(clip.startFrame + clip.totalFrame * i / count);
+            ShowFrame(clip.startFrame + clip.totalFrame * i / count);
             RenderPositions(clip.clipName, ++number);
             co_await engine::Seconds(0.1f);
         }
     }
     clock.SetTimeScale(scale);
-    m_works = false;
+    m_isBaking = false;
 }
 
 void Auto3to2::RenderPositions(const std::string& action, int32_t frame) {
     engine::LogInfo("{0}:{1}", action, frame);
     for (size_t i = 0; i < _positions.size(); ++i) {
-        Look(_positions[i]);
+        MoveCamera(_positions[i]);
         m_camera->Render();
         engine::files::Write(Format("{0}{1}/{2}_{3}.png", folder, i, FileName(action), frame),
                              ConvertToTexture2D(m_camera->target)->EncodePng());
@@ -161,8 +162,8 @@ void Auto3to2::ComputeViews() {
     std::vector<Vector3> ways;
     for (const std::vector<float>& n : seats) {
         const auto chair =
-            engine::Matrix::Place({n[0], n[1], n[2]}, {n[3], n[4], n[5], n[6]}, Vector3::One());
-        ways.push_back(chair.Inverse().Direction(seen));
+            engine::Matrix::Compose({n[0], n[1], n[2]}, {n[3], n[4], n[5], n[6]}, Vector3::One());
+        ways.push_back(chair.Inverse().TransformDirection(seen));
     }
     std::ranges::sort(ways, {}, [](Vector3 way) { return way.SquaredLength(); });
     _farView = {};

@@ -7,38 +7,44 @@
 #include "engine/assets/AssetKinds.h"
 #include "engine/render/Camera.h"
 
-/// Takes pictures of a figure of the crowd for those who are too far away to be figures: the main camera goes
-/// round the scene's origin, and the figure through all its clips. A tool for authors, which writes files.
+/// Renders pictures of a crowd figure, for spectators who are too far away to be drawn as figures. The main
+/// camera takes `frameRate` pictures per second of each clip, from every viewpoint on a ring around the
+/// scene's origin. This is a tool for authors, which writes files.
 ///
-/// Beside the pictures, "VIEWPOINT/CLIP_FRAME.png", the folder gets "views.txt" with the viewpoints' numbers,
-/// places and rotations, and "anims.txt" with the clips: name, first and last frame, how it ends (0 again
-/// from the start, 1 once), seconds.
+/// The pictures are named "VIEWPOINT/CLIP_FRAME.png". Beside them, "views.txt" lists the viewpoints: index,
+/// position and rotation. "anims.txt" lists the clips: name, first and last frame, what happens at the end (0
+/// repeats the clip, 1 plays it once, 2 holds the last frame), and duration in seconds.
 class Auto3to2 : public engine::Component {
 public:
-    /// Pixels a side.
+    /// Width and height of the pictures in pixels.
     int32_t textureSize = 256;
-    /// Pictures for each second of a clip.
+    /// Pictures per second of a clip.
     int32_t frameRate = 20;
-    /// Viewpoints on the ring, and its height; it's 20 m away.
+    /// `thetaCount`: number of viewpoints on the ring. `phiHeight`: their height in metres. The ring's radius
+    /// is 20 m.
     int32_t thetaCount = 36, phiHeight = 3;
-    /// Ends with a slash. Without one nothing happens.
+    /// Output folder, with a slash at the end. If it's empty, the component logs an error and does nothing.
     std::string folder;
-    /// Who is shown; has an ECS_GPUAnimator on it or below.
+    /// The figure to take pictures of. Must have an ECS_GPUAnimator on its object or below it.
     engine::Ref<engine::SceneObject> female;
     engine::Ref<engine::SceneObject> male, chairRed, chairBlue;
-    /// For ComputeViews(): points with three numbers a line, and chairs with seven.
+    /// Tables that ComputeViews() reads. `blocks`: a position in each line. `chairs`: a position and a
+    /// quaternion in each line, which makes seven numbers.
     engine::Asset<engine::TextFile> blocks, chairs;
 
-    /// What the key S starts.
+    /// Takes the pictures of all clips of `female` from all viewpoints, and writes them to `folder`. Pressing
+    /// S starts this, too.
     engine::Task<> Bake();
     void RenderPositions(const std::string& action, int32_t frame);
     static engine::Asset<engine::Texture> ConvertToTexture2D(
         const engine::Asset<engine::RenderTexture>& picture);
-    /// Adds the direction from which people on the chairs see the 17th block point, as the nearest 10,000
-    /// have it in the middle. Throws when there are fewer.
+    /// Adds one more viewpoint, for pictures of spectators who are far from the viewer. The viewer is always
+    /// assumed to be 3 m above the 17th position in `blocks`. This point is rotated into the local axes of
+    /// 10,000 chairs, and the average of the results is the new viewpoint. Throws an InvalidArgumentError if
+    /// one of the tables is too short.
     void ComputeViews();
 
-    /// Writes both lists, and removes the pictures of an earlier time.
+    /// Writes "views.txt" and "anims.txt", and deletes the pictures of the previous run.
     void OnStarted() override;
     void OnFrame() override;
 
@@ -50,17 +56,17 @@ public:
 private:
     using Clip = ECS_GPUAniamtionClip_Data;
 
-    int32_t FramesOf(const Clip& clip) const;
-    void Look(engine::Vector3 from);
-    void Pose(int32_t frame);
+    int32_t PictureCount(const Clip& clip) const;
+    void MoveCamera(engine::Vector3 from);
+    void ShowFrame(int32_t frame);
     void WriteViews();
     void WriteAnimations();
 
     std::vector<engine::Vector3> _positions;
     engine::Ref<ECS_GPUAnimator> _animation;
-    /// In the order of their frames.
+    /// The clips of the figure, sorted by their first frame.
     std::vector<Clip> _clips;
     engine::Vector3 _farView;
     engine::Ref<engine::Camera> m_camera;
-    bool m_works = false;
+    bool m_isBaking = false;
 };

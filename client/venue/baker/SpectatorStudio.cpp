@@ -19,11 +19,11 @@ engine::Task<> SpectatorStudio::TakePictures() {
 
 engine::Task<> SpectatorStudio::TakePictures(Ring ring, engine::Asset<engine::Template> figure,
                                              std::string folder) {
-    // As SeatsPool seats people on a chair at the origin.
-    const engine::Vector3 place{0, 1, 0}, leaning{-20, 180, 0};
+    // The pose that SeatsPool gives to a figure on a chair at the origin.
+    const engine::Vector3 position{0, 1, 0}, leaning{-20, 180, 0};
     const engine::Ref<engine::SceneObject> person = engine::Instantiate(figure->Root()),
                                            tripod = engine::SceneObject::Create("Tripod");
-    person->Transform().SetPositionAndRotation(place, engine::Quaternion::Euler(leaning));
+    person->Transform().SetPositionAndRotation(position, engine::Quaternion::Euler(leaning));
     const engine::Ref<Auto3to2> baker = tripod->AddComponent<Auto3to2>();
     baker->female = person;
     baker->textureSize = textureSize;
@@ -31,9 +31,10 @@ engine::Task<> SpectatorStudio::TakePictures(Ring ring, engine::Asset<engine::Te
     baker->thetaCount = ring.viewpoints;
     baker->phiHeight = ring.height;
     baker->folder = std::move(folder);
-    // Until both have started.
+    // Wait until the components of the figure and the baker have started.
     for (int frame = 0; frame < 3; ++frame) co_await engine::NextFrame();
-    // Among a crowd they are drawn more coarsely than a picture of one may be.
+    // Draw the figure with all its triangles. The usual `tolerance` of crowd figures leaves out too many for
+    // a picture of a single figure.
     for (engine::Renderer* part : person->GetComponentsBelow<engine::Renderer>(true)) part->tolerance = 0;
     co_await baker->Bake();
     person->Destroy();

@@ -4,20 +4,21 @@
 
 #include "engine/scene/Scenes.h"
 
-/// Has Auto3to2 take pictures of many figures, one after the other, then ends the client.
+/// Takes pictures of many crowd figures, one after the other, then quits the client. Auto3to2 renders the
+/// pictures of each figure.
 ///
-/// They go to "spectators/" in the persistent data: a folder for each ring of viewpoints, in it one for each
-/// figure, both counted from 0. The light of the scene falls on them.
+/// The pictures go to "spectators/RING/FIGURE/" in the persistent data folder. RING is the index in `rings`,
+/// FIGURE the index in `people`. The scene's lights illuminate the figures.
 class SpectatorStudio : public engine::Component {
 public:
     struct Ring {
         int32_t viewpoints = 8;
-        /// Of the viewpoints; their distance is 20 m.
+        /// Height of the viewpoints in metres. Their horizontal distance from the figure is 20 m.
         int32_t height = 0;
-        /// Pictures for each second.
+        /// Pictures per second of a clip.
         int32_t frameRate = 3;
         bool showsChair = false;
-        /// By their place among the people.
+        /// The figures to take pictures of, as indices in `people`.
         std::vector<int32_t> figures;
 
         BOOST_DESCRIBE_CLASS(Ring, (), (viewpoints, height, frameRate, showsChair, figures), (), ())

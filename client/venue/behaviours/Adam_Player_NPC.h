@@ -12,7 +12,7 @@ BOOST_DEFINE_ENUM_CLASS(Gender, Female, Male)
 enum class Stature : int32_t { Special = 0, Three = 3, Five = 5, Seven = 7 };
 BOOST_DESCRIBE_ENUM(Stature, Special, Three, Five, Seven)
 
-/// A figure of the audience whose animations were worked out ahead.
+/// A spectator with precomputed animations, see ECS_GPUAnimator.
 class Adam_Player_NPC : public engine::Component {
 public:
     static constexpr auto SIT_ANI = "sit_down_2";
@@ -20,14 +20,16 @@ public:
     int32_t currentCloth = 1;
     Gender gender = Gender::Female;
     Stature stature = Stature::Five;
-    /// The two forms of its body: with a skeleton, and animated in the vertex shader.
+    /// The two versions of the body. `NormalAnimation` is animated with a skeleton, `GpuSkinning` in the
+    /// vertex shader.
     engine::Ref<engine::SceneObject> NormalAnimation, GpuSkinning;
     engine::Ref<ECS_GPUAnimator> GpuAnimator;
 
     bool IsSit() const { return isSit; }
     void PlayAnimation(const std::string& name);
-    /// For each bone of renderer `k`, the first transform of its name at or below `goalBone`. One that is
-    /// missing is logged and stays empty.
+    /// Finds the bones of the renderer `smr[k]` in another skeleton. Returns, for each bone, the first
+    /// transform with the same name at or below `goalBone`. If there is none, logs an error and returns an
+    /// empty Ref for that bone.
     std::vector<engine::Ref<engine::Transform>> SkinningMesh(
         size_t k, engine::Transform& goalBone, std::span<const engine::Ref<engine::SkinnedMeshRenderer>> smr);
 

@@ -27,17 +27,17 @@ void GrowVinesScript::Reset() {
 void GrowVinesScript::OnFrame() {
     if (isStartGrow == _isPrevStartGrowState) return;
     _isPrevStartGrowState = isStartGrow;
-    // The first one may be done at once.
+    // Read `fullyGrown` before starting any task, since the first one may finish at once and change it.
     const bool shrinks = fullyGrown;
     for (const auto& vine : growVinesMaterials) StartTask(Grow(vine, shrinks));
 }
 
 engine::Task<> GrowVinesScript::Grow(engine::Asset<engine::Material> vine, bool shrinks) {
-    // One step at least, or nothing would ever change.
+    // At least one step, to avoid a division by zero below.
     const float steps = std::max(timeToGrow / std::max(refreshRate, 1e-3f), 1.0f);
     const float way = shrinks ? -1.0f : 1.0f;
     const float stretch = way * (std::abs(maxScale) - std::abs(minScale)) / steps;
-    float grown = vine->Float(GrowValue), scale = vine->Float(ScaleValue);
+    float grown = vine->FloatOrDefault(GrowValue), scale = vine->FloatOrDefault(ScaleValue);
     while (way > 0 ? grown < maxGrow : grown > minGrow) {
         grown += way / steps;
         vine->SetFloat(GrowValue, grown);

@@ -4,19 +4,23 @@
 
 #include "engine/render/Renderer.h"
 
-/// Lets vines grow and shrink again, by the value "Grow_" of their materials. Each change of isStartGrow
-/// begins one or the other.
+/// Lets vines grow and shrink by changing "Grow_", a property of their materials. Whenever `isStartGrow`
+/// changes, fully grown vines start to shrink, and all others start to grow.
+///
+/// With `startWithMax`, the vines have their full size from the start, but `fullyGrown` is still false. So
+/// the first change of `isStartGrow` has no visible effect, and the second one lets them shrink.
 class GrowVinesScript : public engine::Component {
 public:
     std::vector<engine::Ref<engine::MeshRenderer>> growVinesMeshes;
-    /// Seconds: for all of it, and between two steps.
+    /// `timeToGrow`: seconds in which "Grow_" changes by 1. `refreshRate`: seconds between two steps.
     float timeToGrow = 5, refreshRate = 0.05f;
-    /// Of "Grow_", from bare to full.
+    /// Values of "Grow_": `minGrow` for bare vines, `maxGrow` for fully grown ones.
     float minGrow = 0.2f, maxGrow = 0.97f;
-    /// Also changes "Scale_", between these.
+    /// Whether the material property "Scale_" changes together with "Grow_", between `minScale` and
+    /// `maxScale`.
     bool adjustScale = false;
     float minScale = -2.5f, maxScale = -3;
-    /// Of the meshes that can grow.
+    /// Materials of `growVinesMeshes` that have the property "Grow_".
     std::vector<engine::Asset<engine::Material>> growVinesMaterials;
     bool fullyGrown = false;
     bool startWithMax = false;

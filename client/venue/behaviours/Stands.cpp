@@ -4,7 +4,7 @@
 
 using engine::Vector3;
 
-void ChairLayer::Sort() {
+void ChairLayer::ClassifyChairs() {
     m_Seats.Clear();
     m_BadSeats.Clear();
     for (size_t i = 0; i < Owner().ChildCount(); ++i) {
@@ -17,15 +17,15 @@ void ChairLayer::Sort() {
     }
 }
 
-ChairLayer::Chairs ChairLayer::Join(const Groups& groups) {
+ChairLayer::Chairs ChairLayer::MergeGroups(const Groups& groups) {
     Chairs all;
     for (const auto& [name, chairs] : groups) all.insert(all.end(), chairs.begin(), chairs.end());
     return all;
 }
 
 ChairLayer::Chairs ChairLayer::GetAllSeats() {
-    Sort();
-    return Join(m_Seats);
+    ClassifyChairs();
+    return MergeGroups(m_Seats);
 }
 
 bool ChairLayer::PointInBox(Vector3 a_point, const engine::BoxCollider& a_box) {

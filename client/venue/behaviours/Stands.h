@@ -8,7 +8,8 @@
 #include "engine/base/OrderedMap.h"
 #include "engine/physics/Collider.h"
 
-/// Tells usable chairs from others: those inside a box. The children of its object are groups of chairs.
+/// Separates usable chairs from unusable ones: usable chairs are inside the box `collider`. The children of
+/// this object are groups of chairs.
 class ChairLayer : public engine::Component {
 public:
     using Chairs = std::vector<engine::Ref<engine::Transform>>;
@@ -16,37 +17,39 @@ public:
     int32_t Layer = 0, Count = 0;
     engine::Ref<engine::BoxCollider> collider;
 
-    /// Of all groups in their order, as they stand at the moment.
+    /// Checks all chairs at their current positions, and returns the usable ones, group by group.
     Chairs GetAllSeats();
-    /// The others, as of the last time.
-    Chairs GetAllBadSeats() const { return Join(m_BadSeats); }
-    /// On its faces is outside.
+    /// Returns the chairs that were unusable at the last check, which is done at the start and by
+    /// GetAllSeats().
+    Chairs GetAllBadSeats() const { return MergeGroups(m_BadSeats); }
+    /// Returns whether a point is inside a box. Points exactly on a face are outside.
     static bool PointInBox(engine::Vector3 a_point, const engine::BoxCollider& a_box);
 
-    void OnStarted() override { Sort(); }
+    void OnStarted() override { ClassifyChairs(); }
 
     BOOST_DESCRIBE_CLASS(ChairLayer, (engine::Component), (Layer, Count, collider), (), ())
 
 private:
     using Groups = engine::OrderedMap<std::string, Chairs>;
 
-    void Sort();
-    static Chairs Join(const Groups& groups);
+    void ClassifyChairs();
+    static Chairs MergeGroups(const Groups& groups);
 
     Groups m_Seats, m_BadSeats;
 };
 
-/// Seats by row and number.
+/// Finds seats by row and number.
 class SpectatorsStand : public engine::Component {
 public:
     engine::Asset<engine::TextFile> ChairPositon;
 
-    /// None for an unknown seat.
+    /// Returns the seat, or null if there is no such seat.
     engine::Maybe<engine::Transform> GetSeat(int32_t row, int32_t num) const;
 
     BOOST_DESCRIBE_CLASS(SpectatorsStand, (engine::Component), (ChairPositon), (), ())
 
 private:
-    /// By row and number, as "3_12". Nothing fills it.
+    /// Seats by row and number, with keys such as "3_12". Nothing fills this map, so GetSeat() always returns
+    /// null.
     std::map<std::string, engine::Ref<engine::Transform>> m_Seats;
 };

@@ -4,14 +4,14 @@
 #include "engine/render/animation/Animator.h"
 #include "engine/ui/widgets/Label.h"
 
-// Small things on objects of venues.
+// Small components for objects in venues.
 
-/// A label that is never seen: it hides itself again whenever somebody shows it.
+/// Keeps its object invisible: whenever the object is activated, OnFrame() deactivates it again.
 class TakePhotoNameTxt : public engine::Component {
 public:
     engine::Ref<engine::ui::Label> name;
 
-    /// Looks for the venue's middle, and every three seconds again.
+    /// Looks up the scene object "Center" at once, and then every three seconds.
     engine::Task<> FindCenter();
 
     void OnFrame() override { Owner().SetActive(false); }
@@ -22,14 +22,14 @@ private:
     engine::Ref<engine::SceneObject> _center;
 };
 
-/// The settings of a list under the name that venues know.
+/// Another name for Telvo::Zuzi::QEL::UI::ListDataRenderPersistence. The scenes of venues use this name.
 class ListDataRenderPersistence : public Telvo::Zuzi::QEL::UI::ListDataRenderPersistence {
 public:
     BOOST_DESCRIBE_CLASS(ListDataRenderPersistence, (Telvo::Zuzi::QEL::UI::ListDataRenderPersistence), (), (),
                          ())
 };
 
-/// The key M has the groups of seats wind up to a helix, or stand in circles again.
+/// Switches the seat groups between concentric circles and a helix when the user presses M.
 class Ostrel_MinInteractionController : public engine::Component {
 public:
     engine::Ref<engine::Animator> seatGroupAnimator;

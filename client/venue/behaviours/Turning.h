@@ -2,14 +2,14 @@
 
 #include "engine/scene/SceneObject.h"
 
-// What turns objects in venues.
+// Components that turn objects in venues.
 
-/// The user turns its object by dragging with the mouse.
+/// Lets the user turn this object by dragging with the mouse.
 class RotateController : public engine::Component {
 public:
-    /// Its own transform.
+    /// Transform of this object. Set when the component starts.
     engine::Ref<engine::Transform> player;
-    /// Degrees for each unit of the mouse's axes.
+    /// Rotation in degrees per unit of the mouse axes.
     float lookSpeed = 200;
     float lookXLimit = 45;
     bool mousePressed = false;
@@ -20,7 +20,7 @@ public:
     BOOST_DESCRIBE_CLASS(RotateController, (engine::Component), (lookSpeed, lookXLimit), (), ())
 };
 
-/// Its object always faces the scene's origin.
+/// Keeps this object turned towards the scene's origin.
 class AutoLookAtZero : public engine::Component {
 public:
     void OnFrame() override { Transform().LookAt({}); }

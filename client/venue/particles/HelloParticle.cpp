@@ -15,8 +15,10 @@ void HelloParticle::OnStarted() {
     const auto columns = static_cast<size_t>(seatsCols);
     seatStatus.resize(columns * static_cast<size_t>(seatsRows));
     const auto sheet = engine::Resources::Load<engine::Texture>("colorSeatSpriteSheet");
-    if (!sheet) engine::LogError("The people of {0} have no pictures", Owner().Name());
-    m_triangles = Triangles(*renderer, sheet, seatStatus.size());
+    if (!sheet)
+        engine::LogError("The sprite sheet of {0} is missing, so its spectators aren't shown",
+                         Owner().Name());
+    m_crowdMesh = CrowdMesh(*renderer, sheet, seatStatus.size());
     const auto material = renderer->SharedMaterial();
     if (material && material->Shader() && material->Shader()->Name() == "Unlit")
         material->SetInteger("_ZWrite", 1);
@@ -31,28 +33,28 @@ void HelloParticle::OnStarted() {
         const auto picture =
             std::floor(std::abs(column - middle) * static_cast<float>(spriteSheetItemsCols - 1) / middle);
         const auto look = static_cast<float>(engine::Random::Range(0, spriteSheetItemsRows));
-        m_triangles.Show(k, picture * width, look * height, width, height);
+        m_crowdMesh.SetCell(k, picture * width, look * height, width, height);
     }
-    Place(0);
+    UpdatePositions(0);
 }
 
 void HelloParticle::OnFrame() {
-    if (!seatStatus.empty() && frameCounter % 4 == 0) Place(static_cast<float>(engine::Now()));
+    if (!seatStatus.empty() && frameCounter % 4 == 0) UpdatePositions(static_cast<float>(engine::Now()));
     frameCounter = (frameCounter + 1) % 1000;
 }
 
-void HelloParticle::Place(float time) {
+void HelloParticle::UpdatePositions(float time) {
     const auto columns = static_cast<size_t>(seatsCols);
     for (size_t k = 0; k < seatStatus.size(); ++k) {
         const auto column = static_cast<float>(k % columns), row = static_cast<float>(k / columns);
         const animatorStatusHP& person = seatStatus[k];
         const float sway =
             seatResizeSineParameter + std::sin(2 * time + column) * (1 - seatResizeSineParameter);
-        m_triangles.Place(k,
+        m_crowdMesh.Place(k,
                           CustomSeats::mapSeatToCurveSpace(
                               person.initPos.x + 6 * std::sin(0.1f * time + 10.1f * row), person.initPos.y),
                           std::max(seatMinimalScaleFactor, person.sizeScaleParameter * sway),
                           {seatSizeHeight, seatSizeForward, seatSizeHalfWidth});
     }
-    m_triangles.Apply();
+    m_crowdMesh.Apply();
 }

@@ -2,10 +2,11 @@
 
 #include <vector>
 
-#include "client/venue/particles/Triangles.h"
+#include "client/venue/particles/CrowdMesh.h"
 #include "engine/scene/SceneObject.h"
 
-/// A block of seats that only sways: the smallest scene with the people of RenderParticles.
+/// Draws a block of seated people who sway, but never come or leave. A minimal version of RenderParticles
+/// that needs neither a RenderParticlesManager nor head counts.
 class HelloParticle : public engine::Component {
 public:
     int32_t seatsCols = 46, seatsRows = 46;
@@ -25,14 +26,15 @@ public:
 
 private:
     struct animatorStatusHP {
-        /// On the flat sheet of seats.
+        /// Position of the person's seat in the flat layout. CustomSeats::mapSeatToCurveSpace() maps it to
+        /// the curved hall.
         engine::Vector3 initPos;
         float sizeScaleParameter = 0;
     };
 
-    void Place(float time);
+    void UpdatePositions(float time);
 
     std::vector<animatorStatusHP> seatStatus;
-    Triangles m_triangles;
+    CrowdMesh m_crowdMesh;
     int32_t frameCounter = 0;
 };

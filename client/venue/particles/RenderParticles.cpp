@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/venue/EachPart.h"
+#include "client/venue/ForEachPart.h"
 #include "client/venue/particles/RenderParticlesManager.h"
 #include "client/venue/seats/CustomSeats.h"
 #include "engine/assets/AssetKinds.h"
@@ -15,18 +15,21 @@
 
 namespace {
 
-/// Seats in a row of the hall.
+/// Number of seats in each row of a block.
 constexpr int HallColumns = 46;
 
-/// The column of the sheet that shows people as they are seen from the stage, from the middle to the side.
+/// Returns the column of the sprite sheet for the person on seat number `seat` of a row: 0 in the middle of
+/// the row, the last column at both ends. So people can look as they do from the stage: seen from the front
+/// in the middle, and more from the side towards the ends.
 int SheetColumn(int seat, int columns) {
     const float middle = (HallColumns - 1) * 0.5f;
     return static_cast<int>(std::abs(static_cast<float>(seat) - middle) * static_cast<float>(columns - 1) /
                             middle);
 }
 
-/// How somebody looks in a state. Other states change nothing.
-void Dress(animatorStatus& status, PositionInfo& pose, bool first) {
+/// Sets picture and size of a person who is just coming or leaving, and does nothing for all others. In the
+/// first update, everybody who is already seated counts as coming.
+void UpdateLook(animatorStatus& status, PositionInfo& pose, bool first) {
     const bool comes =
         status.curState == HumanState::Enter || (first && status.curState != HumanState::Empty);
     if (!comes && status.curState != HumanState::GoOut) return;
@@ -41,30 +44,32 @@ void Dress(animatorStatus& status, PositionInfo& pose, bool first) {
 void RenderParticles::Init(RenderParticlesManager& manager,
                            RegionMapProcessor::RegionMapProcessor& regionproc) {
     const auto renderer = GetComponent<engine::Renderer>();
-    if (!renderer) return engine::LogError("{0} has no renderer for its people", Owner().Name());
+    if (!renderer)
+        return engine::LogError("{0} has no renderer, so its spectators aren't shown", Owner().Name());
     m_manager = &manager;
     m_regions = &regionproc;
     ifFirstUpdateAction = true;
-    // Blocks take turns, or one frame would have the work of all.
+    // Start at a different count in each block, so that the blocks don't all update in the same frame.
     frameCounter = std::max(groupid, 0);
     SeatPeople();
 
-    m_triangles = Triangles(*renderer, manager.Sheet(), states.size());
+    m_crowdMesh = CrowdMesh(*renderer, manager.Sheet(), states.size());
     for (size_t k = 0; k < states.size(); ++k) {
         const float size =
             poses[k].sizeScaleParameter * (seatResizeSineParameter + sin_[k] * (1 - seatResizeSineParameter));
-        m_triangles.Place(k, poses[k].initPos, std::max(seatMinimalScaleFactor, size),
+        m_crowdMesh.Place(k, poses[k].initPos, std::max(seatMinimalScaleFactor, size),
                           {seatSizeHeight, seatSizeForward, seatSizeHalfWidth});
         ShowPicture(k);
     }
-    m_triangles.Apply();
-    FollowControl();
+    m_crowdMesh.Apply();
+    CopyControlTransform();
     working = true;
 }
 
 void RenderParticles::SeatPeople() {
     const int seats = static_cast<int>(m_regions->GetSeats(groupid).size());
-    if (num > seats) engine::LogError("Region {0} has {1} seats for {2} people", groupid, seats, num);
+    if (num > seats)
+        engine::LogError("Region {0} has only {1} seats for {2} spectators", groupid, seats, num);
     const auto people = static_cast<size_t>(std::clamp(num, 0, seats));
     states.assign(people, {});
     poses.assign(people, {});
@@ -97,10 +102,10 @@ void RenderParticles::ShowPicture(size_t person) {
         static_cast<float>(status.hstate) * 0.5f + width * static_cast<float>(status.initSpriteIndex % cols);
     const float top = 1 - static_cast<float>(status.vstate) * 0.5f -
                       height * static_cast<float>(status.initSpriteIndex / cols);
-    m_triangles.Show(person, left, top - height, width, height);
+    m_crowdMesh.SetCell(person, left, top - height, width, height);
 }
 
-void RenderParticles::FollowControl() {
+void RenderParticles::CopyControlTransform() {
     if (!controlObj) return;
     const engine::Transform& place = controlObj->Transform();
     Transform().SetPositionAndRotation(place.Position(), place.Rotation());
@@ -108,21 +113,24 @@ void RenderParticles::FollowControl() {
 }
 
 void RenderParticles::OnDestroyed() {
-    if (m_manager) m_manager->Forget(*this);
+    if (m_manager) m_manager->RemoveBlock(*this);
 }
 
 void RenderParticles::ReadActions() {
     const auto rowsOf = [this]<typename T>(const char* name, std::vector<std::vector<T>>& rows, auto&& cell) {
         const auto table = engine::Resources::Load<engine::TextFile>(name);
-        if (!table) return engine::LogError("{0} lacks the table \"{1}\"", Owner().Name(), name);
-        EachPart(engine::Trim(table->Text()), '\n', [&](std::string_view line) {
-            EachPart(engine::Trim(line), ' ',
-                     [&, &row = rows.emplace_back()](std::string_view text) { row.push_back(cell(text)); });
+        if (!table)
+            return engine::LogError("The table \"{1}\" with the animations of {0} is missing", Owner().Name(),
+                                    name);
+        ForEachPart(engine::Trim(table->Text()), '\n', [&](std::string_view line) {
+            ForEachPart(engine::Trim(line), ' ', [&, &row = rows.emplace_back()](std::string_view text) {
+                row.push_back(cell(text));
+            });
         });
     };
     rowsOf("action", actionsReq,
            [](std::string_view text) { return engine::ParseInteger<int32_t>(text).value_or(0); });
-    // Nobody stands exactly where the others do.
+    // Add a random offset, so that people don't stand in exactly the same places.
     rowsOf("pos", posesReq, [](std::string_view text) {
         return 10 * engine::ParseFloat(text).value_or(0) + engine::Random::Range(-1.0f, 1.0f);
     });
@@ -133,29 +141,29 @@ void RenderParticles::OnFrame() {
     if (!working) return;
     if (!m_manager) return StopRendering();
     if (every_n_frame_update == 0)
-        FollowControl();
+        CopyControlTransform();
     else if (frameCounter % every_n_frame_update == 0)
         UpdateState();
     frameCounter = (frameCounter + 1) % 1000;
 }
 
-void RenderParticles::StepPeople() {
-    if (!m_regions->Told()) return;
+void RenderParticles::UpdatePeople() {
+    if (!m_regions->HasHeatMap()) return;
     for (size_t k = 0; k < states.size(); ++k) {
         if (states[k].progi != 0 && !ifFirstUpdateAction) continue;
         const int32_t before = states[k].vstate;
         m_regions->updateAction(states[k], poses[k], ifFirstUpdateAction);
-        Dress(states[k], poses[k], ifFirstUpdateAction);
+        UpdateLook(states[k], poses[k], ifFirstUpdateAction);
         if (states[k].vstate != before) ShowPicture(k);
     }
     ifFirstUpdateAction = false;
 }
 
 void RenderParticles::UpdateState() {
-    StepPeople();
+    UpdatePeople();
     const double time = engine::Now();
     const auto sine = static_cast<float>(std::sin(time)), cosine = static_cast<float>(std::cos(time));
-    const Triangles::Form form{seatSizeHeight, seatSizeForward, seatSizeHalfWidth};
+    const CrowdMesh::Form form{seatSizeHeight, seatSizeForward, seatSizeHalfWidth};
     bool finishWave = true;
     for (size_t k = 0; k < states.size(); ++k) {
         const PositionInfo& pose = poses[k];
@@ -163,10 +171,10 @@ void RenderParticles::UpdateState() {
         const float scale =
             pose.f1 * std::max(seatMinimalScaleFactor, pose.sizeScaleParameter * pose.f2 * sway);
         const int rise = inwaveeffect ? waveeffect.GetOffset(pose.initPos, finishWave) : 0;
-        m_triangles.Place(k, pose.initPos, scale, form, static_cast<float>(rise));
+        m_crowdMesh.Place(k, pose.initPos, scale, form, static_cast<float>(rise));
         states[k].progi = (states[k].progi + 1) % std::max(animationL, 1);
     }
     if (inwaveeffect) waveeffect.UpdateState(finishWave);
-    m_triangles.Apply();
-    FollowControl();
+    m_crowdMesh.Apply();
+    CopyControlTransform();
 }

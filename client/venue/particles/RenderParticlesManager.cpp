@@ -4,7 +4,7 @@
 
 #include "client/core/objects/NetworkObject.h"
 #include "client/effects/BrightnessSaturationAndContrast.h"
-#include "client/venue/FrameShare.h"
+#include "client/venue/FrameBudget.h"
 #include "client/venue/particles/RenderParticles.h"
 #include "client/venue/seats/HeadCounts.h"
 #include "engine/assets/Resources.h"
@@ -27,7 +27,8 @@ void RenderParticlesManager::OnStarted() {
 }
 
 void RenderParticlesManager::OnEnabled() {
-    // The session hides the world's objects until the world tells of them, which ends their tasks.
+    // Start the setup task again if deactivating this object has stopped it. Networked objects are inactive
+    // until the server has sent their data.
     if (working && !ifInited) Init();
 }
 
@@ -38,7 +39,7 @@ void RenderParticlesManager::Init(const std::string& seatdatastring) {
     renderParticlesList.clear();
     for (RenderParticles* block : engine::Scenes::Get().FindAll<RenderParticles>())
         renderParticlesList.emplace_back(block);
-    // Its space is gone, and this object has stayed.
+    // There may be no blocks: this object survives scene loads, so the user may have left the hall.
     if (renderParticlesList.empty()) return;
     m_setup = StartTask(InitBlocks(seatdatastring));
 }
@@ -46,7 +47,7 @@ void RenderParticlesManager::Init(const std::string& seatdatastring) {
 engine::Task<> RenderParticlesManager::InitBlocks(std::string seatdatastring) {
     const auto pictures = engine::Resources::LoadAsync<engine::Texture>("colorSeatSpriteSheet2");
     if (!regionproc.inited) {
-        const auto hall = engine::Background([text = std::move(seatdatastring)] {
+        const auto hall = engine::RunInBackground([text = std::move(seatdatastring)] {
             RegionMapProcessor::RegionMapProcessor regions;
             regions.init(text);
             return regions;
@@ -56,10 +57,13 @@ engine::Task<> RenderParticlesManager::InitBlocks(std::string seatdatastring) {
     }
     co_await pictures;
     m_sheet = pictures->Result();
-    if (!m_sheet) engine::LogError("The people of the high stands stay away: {0}", pictures->Error());
+    if (!m_sheet)
+        engine::LogError(
+            "Can't load the sprite sheet of the high stands, so their spectators aren't shown: {0}",
+            pictures->Error());
     for (size_t i = 0; i < renderParticlesList.size(); ++i) {
         renderParticlesList[i]->Init(*this, regionproc);
-        if (FrameShare::UsedUp()) co_await engine::NextFrame();
+        if (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
     }
     ifInited = true;
 }
@@ -69,7 +73,7 @@ bool RenderParticlesManager::Filled() const {
            std::ranges::all_of(renderParticlesList, [](const auto& block) { return block->Filled(); });
 }
 
-void RenderParticlesManager::Forget(const RenderParticles& block) {
+void RenderParticlesManager::RemoveBlock(const RenderParticles& block) {
     std::erase(renderParticlesList, &block);
     if (!renderParticlesList.empty()) return;
     m_setup.Stop();
@@ -129,10 +133,10 @@ engine::Task<> RenderParticlesManager::TestProduction() {
     }
 }
 
-// --- What the world says
+// --- Messages from the world server
 
 void RenderParticlesManagerHandler::OnCreated() {
-    // The one of the last visit would go on listening.
+    // Destroy the handler of the previous venue, or it keeps receiving messages.
     static engine::Ref<RenderParticlesManagerHandler> s_last;
     if (s_last && s_last != this) s_last->Owner().Destroy();
     s_last = this;
@@ -160,7 +164,7 @@ void RenderParticlesManagerHandler::OnReceiveVarPool(
     const auto* text = std::get_if<std::string>(&data->GetVar(HeatVariable));
     std::vector<int32_t> heatmap;
     try {
-        if (!text) throw engine::JsonError("it is no text");
+        if (!text) throw engine::JsonError("it isn't a string");
         heatmap = ReadHeadCounts(*text, 0, HighStands);
     } catch (const engine::JsonError& error) {
         return engine::LogError("The head counts of the audience can't be read: {0}", error.what());

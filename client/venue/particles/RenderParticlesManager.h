@@ -12,7 +12,8 @@
 class BrightnessSaturationAndContrast;
 class RenderParticles;
 
-/// The audience of a whole hall, one block of seats for each RenderParticles of the scene.
+/// Manages the audience of a hall. The seats are divided into blocks, and each RenderParticles in the scene
+/// draws one of them.
 class RenderParticlesManager : public engine::Component {
 public:
     engine::Ref<engine::Camera> m_mainCamera;
@@ -22,37 +23,41 @@ public:
     float brightness = 1, saturation = 1, contrast = 1;
 
     bool working = false;
-    /// All blocks are ready.
+    /// Whether Init() has set up all blocks.
     bool ifInited = false;
     RegionMapProcessor::RegionMapProcessor regionproc;
 
-    /// The one that was initialised last; none when it is gone.
+    /// Returns the manager that was initialised last, or null if it has been destroyed.
     static engine::Maybe<RenderParticlesManager> instance();
 
-    /// Finds the blocks and gives them their people over the next frames.
+    /// Finds all RenderParticles in the scene and sets up their people over the next frames. `seatdatastring`
+    /// has no effect.
     void Init(const std::string& seatdatastring = {});
-    /// Also before the seats are there: they hear of it then.
+    /// Sets how many people should be in each region of the hall, and how many of them should clap. If the
+    /// seats haven't been loaded yet, this takes effect once they are.
     void UpdateHeatMap(const std::vector<int32_t>& heatmap, const std::vector<int32_t>& actionmap);
-    /// Everybody who should be there from the start can be seen.
+    /// Returns whether the initial audience is complete: false until all blocks have seated people according
+    /// to the first head counts.
     bool Filled() const;
-    /// A wave runs through the audience, again and again.
+    /// Starts a wave that runs through the audience again and again, until StopWaveFront() is called.
     void StartWaveFront();
     void StopWaveFront();
     void StopRendering();
-    /// Hands brightness, saturation and contrast to the screen effect.
+    /// Passes `brightness`, `saturation` and `contrast` to the screen effect `bs`.
     void SetBs();
 
     engine::Transform* PlayerTrans() const { return m_playerTrans.Get(); }
     engine::Vector3 CameraPos() const;
     void SetCameraPos(engine::Vector3 position);
-    /// The pictures of all people.
+    /// Returns the sprite sheet for all people, or null if it hasn't been loaded.
     const engine::Asset<engine::Texture>& Sheet() const { return m_sheet; }
-    /// A block goes. Without blocks nobody needs the seats any more.
-    void Forget(const RenderParticles& block);
+    /// Removes a block that is being destroyed. When no block is left, releases the seats as well.
+    void RemoveBlock(const RenderParticles& block);
     float Render3DRange() const { return render3DRange; }
 
-    /// Fuller and emptier in turns, for trying things.
+    /// For development: the first call makes the hall fuller, the next one emptier, and so on.
     void TestHeatMap();
+    /// Calls TestHeatMap() every five seconds.
     engine::Task<> TestProduction();
 
     void OnStarted() override;
@@ -68,21 +73,24 @@ private:
     std::vector<engine::Ref<RenderParticles>> renderParticlesList;
     engine::Asset<engine::Texture> m_sheet;
     engine::TaskHandle m_setup;
-    /// What the world wants of seats that aren't there yet.
+    /// Arguments of the latest UpdateHeatMap() call. Used again once the seats have been loaded.
     std::vector<int32_t> m_heads, m_clapping;
     int test0 = 0;
 };
 
-/// Brings the head counts of the world's venue object to the manager beside it, and the wave that two
-/// messages start and stop. Stays while scenes change, until the next venue brings another one.
+/// Connects the RenderParticlesManager on the same object with the world server. The server sends the head
+/// counts in a variable of the venue's NetworkObject, and this class passes them on. It also starts and stops
+/// the wave in the audience when the messages `PlayWave` and `StopWave` are posted.
+///
+/// Survives scene changes, until the next venue creates another handler.
 class RenderParticlesManagerHandler : public engine::Component {
 public:
-    /// The world's variable with the head counts; see ReadHeadCounts().
+    /// Name of the NetworkObject's variable that contains the head counts. ReadHeadCounts() reads its text.
     static constexpr auto HeatVariable = "npc.meeting.area_hot_msg";
-    /// As the world had them last; empty before it has told any.
+    /// Returns the last valid text of `HeatVariable`, or an empty string before the first one has arrived.
     const std::string& HeadCounts() const { return m_headCounts; }
     engine::Event<> onHeadCounts;
-    /// Begin and end the wave around the stands.
+    /// Messages that start and stop the wave in the audience.
     static constexpr engine::Topic<> PlayWave{"newconference_playwave"}, StopWave{"newconference_stopwave"};
 
     void OnCreated() override;

@@ -2,19 +2,20 @@
 
 #include "engine/base/Vector.h"
 
-/// A wave that runs across a block of seats. Whoever it passes gets up and sits down again.
+/// A wave that runs across a block of seats. People get up as it reaches them, and then sit down again.
 class WaveEffect {
 public:
-    /// Where it begins, across the hall.
+    /// Position across the hall at which the wave starts.
     float minWave = -8.681585f;
     float waveLength = 3;
-    /// How far it gets with each update.
+    /// How far the wave moves with each update.
     float waveSpeed = 0.2f;
     float waveSize = 0.5f;
     float curWaveLeft = -3.0915928f, curWaveRight = 0.05f;
 
-    /// How high somebody on this seat rises. Clears the flag when the wave is there.
+    /// Returns how far the person on the seat at `pos` is lifted. Sets `finishWave` to false if the wave is
+    /// at that seat.
     int GetOffset(const engine::Vector3& pos, bool& finishWave) const;
-    /// Moves on, or begins again once it has passed everybody.
+    /// Moves the wave on. If `bfinish` is true, restarts it: pass true once the wave has passed everybody.
     void UpdateState(bool bfinish);
 };

@@ -31,7 +31,8 @@ void AniMapPlayer::PlayAnimation(int32_t idx, bool randomStart) {
     if (!_renderer || clips.empty() || idx < 0) return;
     idx = std::min(idx, static_cast<int32_t>(clips.size()) - 1);
     const float phase = randomStart ? engine::Random::Range(0.0f, clips[static_cast<size_t>(idx)].length) : 0;
-    // A block of its own: with one for all, each start would be everybody's.
+    // Set the start time in the renderer's property block, not in the material: other figures share the
+    // material, and their clips would restart, too.
     static const engine::PropertyName Start("_StartTime"), Clip("_AniIdx");
     engine::PropertyBlock block = _renderer->GetPropertyBlock();
     block.SetFloat(Start, static_cast<float>(engine::Now()) + phase);

@@ -5,29 +5,35 @@
 
 #include "engine/render/Renderer.h"
 
-/// Plays clips that the renderer's shader works out by itself from a start time: those for crowds know how.
+/// Plays clips on a renderer whose shader computes the current frame itself, from the clip's start time. The
+/// shaders for crowds can do this.
 class AniMapPlayer : public engine::Component {
 public:
     struct AniMapClip {
         std::string name;
-        /// Seconds.
+        /// Duration in seconds.
         float length = 0;
-        /// The end is the next clip's first.
+        /// The clip's first frame, and the first frame after it.
         int32_t frameStart = 0, frameEnd = 0;
-        /// 0 repeats, 1 plays once, 2 holds the last frame.
+        /// What happens at the end: 0 repeats the clip, 1 goes back to its first frame and stops, 2 holds its
+        /// last frame.
         int32_t wrap = 0;
 
         BOOST_DESCRIBE_CLASS(AniMapClip, (), (name, length, frameStart, frameEnd, wrap), (), ())
     };
     std::vector<AniMapClip> clips;
-    /// From the start. -1 for none: then an ECS_GPUAnimator goes on moving the figure until somebody asks.
+    /// Index of the clip that plays from the start, or -1 for none. With -1, an ECS_GPUAnimator animates the
+    /// figure until PlayAnimation() is called.
     int32_t defaultAnimationIdx = 0;
 
-    /// Parallel lists; each clip's frames follow those of the one before.
+    /// Replaces all clips. Call this before OnCreated(), which passes the clips to the shader. The lists are
+    /// parallel, with an entry for each clip. `frames`: length of each clip in frames. Each clip begins where
+    /// the previous one ends.
     void SetClips(const std::vector<std::string>& names, const std::vector<float>& lengths,
                   const std::vector<int32_t>& frames, const std::vector<int32_t>& wraps);
     void PlayAnimation(int32_t idx, bool randomStart);
-    /// Shows this frame of all renderers with the material; -1 lets them play again.
+    /// Shows the frame `frameIdx` on all renderers that share this renderer's material. With -1, they play
+    /// their clips again.
     void UpdateFrameIdx(int32_t frameIdx);
 
     void OnCreated() override;

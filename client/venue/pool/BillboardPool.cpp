@@ -11,11 +11,12 @@ using engine::Vector3;
 
 namespace {
 
-/// Metres that half a cell shows.
+/// Half the width and height in metres of a person's picture, before it was cropped for the sprite sheet.
 constexpr float HalfCell = 2.2f;
 constexpr size_t Corners = 4;
 
-/// Of the corners -0.5 and 0.5, which are all that is needed.
+/// Returns a 16-bit float: -0.5 for negative numbers, otherwise 0.5. Quads need no other values for their
+/// corners.
 constexpr uint16_t HalfFloat(float number) { return number < 0 ? 0xb800 : 0x3800; }
 
 }  // namespace
@@ -44,7 +45,7 @@ BillboardPool::BillboardPool(Atlas atlas, engine::Asset<engine::Texture> texture
 
 float BillboardPool::ViewDistance(const engine::Matrix& m) const {
     if (_locations.size() >= MostPeople) return 1e8f;
-    const Vector3 way = m.Inverse().Direction(_playerPosition - m.Position());
+    const Vector3 way = m.Inverse().TransformDirection(_playerPosition - m.Position());
     return Distance(_atlasViewDirection, way.Normalised());
 }
 
@@ -55,13 +56,13 @@ int32_t BillboardPool::AddUser(const engine::Matrix& m) {
 }
 
 void BillboardPool::PlaceQuad(const engine::Matrix& m, Vector3* corners) const {
-    const Vector3 place = m.Position(), view = _playerPosition - place;
-    const Vector3 right = Cross(m.Direction(Vector3::Up()), view).Normalised();
+    const Vector3 position = m.Position(), view = _playerPosition - position;
+    const Vector3 right = Cross(m.TransformDirection(Vector3::Up()), view).Normalised();
     const Vector3 up = Cross(view, right).Normalised();
     const float half = static_cast<float>(_atlas.size) / 2, scale = HalfCell / half;
     const int32_t x0 = _atlas.rect[0], y0 = _atlas.rect[1], x1 = _atlas.rect[2], y1 = _atlas.rect[3];
     const auto at = [&](int32_t x, int32_t y) {
-        return place + right * (scale * (half - static_cast<float>(x))) +
+        return position + right * (scale * (half - static_cast<float>(x))) +
                up * (scale * (half - static_cast<float>(y)));
     };
     corners[0] = at(x0, y0);
@@ -78,7 +79,8 @@ engine::SceneObject* BillboardPool::BuildMesh() {
     _frames.resize(people * Corners);
     const float phase = _atlas.animations.empty() ? 0 : _atlas.animations[0].length;
     for (size_t quad = 0; quad < people; ++quad) {
-        // They were added from near to far and are drawn the other way round.
+        // People were added from near to far. Draw them from far to near, so that near people cover distant
+        // ones.
         PlaceQuad(_locations[people - 1 - quad], &positions[quad * Corners]);
         for (const auto& [x, y] : {std::pair{-0.5f, 0.5f}, {0.5f, 0.5f}, {-0.5f, -0.5f}, {0.5f, -0.5f}}) {
             corners.push_back(HalfFloat(x));

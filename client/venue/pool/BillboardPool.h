@@ -8,23 +8,28 @@
 #include "engine/render/Texture.h"
 #include "engine/scene/SceneObject.h"
 
-/// People who are so far away that a picture will do: one mesh with a quad for each, all seen from about the
-/// direction of one sheet. The shader plays the sheet's animations.
+/// Draws distant people as billboards: one mesh with a quad for each person. All quads use the same sprite
+/// sheet, so add only people who are seen from about the direction of that sheet. The shader plays the
+/// sheet's animations.
 class BillboardPool {
 public:
-    /// More don't fit into 16-bit indices.
+    /// Maximum number of people. It keeps the mesh small enough for 16-bit indices.
     static constexpr size_t MostPeople = 15000;
 
     BillboardPool(Atlas atlas, engine::Asset<engine::Texture> texture);
 
     void SetPlayerPosition(const engine::Vector3& position) { _playerPosition = position; }
-    /// How badly somebody who stands there would be shown; very when there is no room left.
+    /// Returns how badly the sprite sheet fits a person at `m`: the difference between the direction from
+    /// which the player sees the person and that of the sheet. Returns 1e8 if the pool is full.
     float ViewDistance(const engine::Matrix& m) const;
-    /// The quad's number; -1 when there is no room left, and once the mesh stands.
+    /// Adds a person and returns the index to pass to SetUserState(). Returns -1 if the pool is full, or if
+    /// BuildMesh() has been called.
     int32_t AddUser(const engine::Matrix& m);
-    /// A new object with all these people, turned to the player. Once.
+    /// Creates an object that shows all people, turned to the player. Call this only once, after adding
+    /// everybody.
     engine::SceneObject* BuildMesh();
-    /// Counts from the next RefreshMesh() on.
+    /// Starts the sheet's animation `aniID` for the person with the index `i`. Takes effect with the next
+    /// RefreshMesh().
     void SetUserState(int32_t i, int32_t aniID);
     void RefreshMesh();
 
@@ -37,7 +42,7 @@ private:
     engine::Asset<engine::Mesh> _mesh;
     engine::Vector3 _playerPosition, _atlasViewDirection;
     std::vector<engine::Matrix> _locations;
-    /// For each corner when its animation began, and which one it is.
+    /// For each vertex: the time at which its animation began, and the animation's index.
     std::vector<engine::Vector2> _frames;
     bool m_changed = false;
 };

@@ -2,15 +2,15 @@
 
 #include <cstdint>
 
-/// A seat as the world counts them: from 1, and 0 is none.
+/// A seat number as used by the world server: it counts from 1, and 0 means no seat.
 struct SeatNumber {
     explicit constexpr SeatNumber(int32_t number) : number(number) {}
 
     int32_t number;
 };
 
-/// A seat as a SeatsPool counts them: from 0, the line of its file. A SeatNumber becomes the right one by
-/// itself.
+/// Index of a seat in a SeatsPool: the number of its line in the list of seats, counted from 0. A SeatNumber
+/// is converted implicitly.
 struct SeatId {
     explicit constexpr SeatId(int32_t id) : id(id) {}
     constexpr SeatId(SeatNumber seat) : id(seat.number - 1) {}

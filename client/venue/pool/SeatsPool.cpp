@@ -6,8 +6,8 @@
 #include <map>
 
 #include "client/player/rig/Player.h"
-#include "client/venue/EachPart.h"
-#include "client/venue/FrameShare.h"
+#include "client/venue/ForEachPart.h"
+#include "client/venue/FrameBudget.h"
 #include "client/venue/behaviours/Adam_Player_NPC.h"
 #include "client/venue/pool/AniMapPlayer.h"
 #include "client/venue/skinning/ECS_GPUAnimator.h"
@@ -27,28 +27,29 @@ using engine::Vector3;
 namespace {
 
 constexpr auto SittingClip = Adam_Player_NPC::SIT_ANI;
-/// People sit turned to the stage, and lean back.
+/// Rotation of sitting people relative to their seat, in degrees. They face the stage and lean back.
 const Vector3 Leaning{-20, 180, 0};
-/// Of what the visibility test sees: layers 9 to 13, and the cubes' own.
+/// Layers that StartCulling() renders to find the visible seats: 9 to 13. The cubes that stand for the seats
+/// are on layer 13.
 constexpr uint32_t TestLayers = 0x3e00;
 constexpr int CubeLayer = 13;
 
-/// At the end of its name; -1 without one.
-int32_t NumberOf(const std::string& path) {
+/// Returns the number at the end of a path, or -1 if there is none.
+int32_t TrailingNumber(const std::string& path) {
     return engine::ParseInteger<int32_t>(path.substr(path.find_last_not_of("0123456789") + 1)).value_or(-1);
 }
 
 }  // namespace
 
-// --- Reading
+// --- Loading
 
 void SeatsPool::ReadSeats() {
-    if (!seats) throw engine::InvalidArgumentError("There is no list of seats");
-    EachPart(engine::Trim(seats->Text()), '\n', [this](std::string_view line) {
+    if (!seats) throw engine::InvalidArgumentError("The list of seats is missing");
+    ForEachPart(engine::Trim(seats->Text()), '\n', [this](std::string_view line) {
         std::array<float, 7> n;
         size_t cells = 0;
         bool whole = true;
-        EachPart(line, ',', [&](std::string_view cell) {
+        ForEachPart(line, ',', [&](std::string_view cell) {
             const size_t i = cells++;
             if (i >= n.size()) return;
             const auto number = engine::ParseFloat(cell);
@@ -73,27 +74,27 @@ engine::Task<> SeatsPool::ReadSheets() {
         const std::string folder = engine::Format("atlas{0}", group);
         auto& sheets = folders.emplace_back();
         for (const std::string& path : engine::Resources::List<engine::TextFile>(folder))
-            sheets[NumberOf(path)].about = engine::Resources::LoadAsync<engine::TextFile>(path);
+            sheets[TrailingNumber(path)].about = engine::Resources::LoadAsync<engine::TextFile>(path);
         for (const std::string& path : engine::Resources::List<engine::Texture>(folder))
-            sheets[NumberOf(path)].picture = engine::Resources::LoadAsync<engine::Texture>(path);
+            sheets[TrailingNumber(path)].picture = engine::Resources::LoadAsync<engine::Texture>(path);
     }
     for (size_t i = 0; i < folders.size(); ++i) {
         auto& pools = _randomBillBoardPools.emplace_back();
-        if (folders[i].empty()) engine::LogError("There are no sheets in atlas{0}", i + 1);
+        if (folders[i].empty()) engine::LogError("There are no sprite sheets in atlas{0}", i + 1);
         for (const auto& [number, sheet] : folders[i]) {
             if (sheet.about) co_await sheet.about;
             if (sheet.picture) co_await sheet.picture;
             const auto about = sheet.about ? sheet.about->Result() : nullptr;
             const auto picture = sheet.picture ? sheet.picture->Result() : nullptr;
             if (!about || !picture) {
-                engine::LogError("atlas{0}: sheet {1} has no {2}", i + 1, number,
-                                 about ? "picture" : "description");
+                engine::LogError("atlas{0}: the sprite sheet {1} has no {2}", i + 1, number,
+                                 about ? "image" : "description");
                 continue;
             }
-            engine::Guarded("A sheet of spectators", [&] {
+            engine::CatchAndLog("Can't load a sprite sheet of spectators", [&] {
                 pools.push_back(std::make_unique<BillboardPool>(Atlas::CreateAtlas(about->Text()), picture));
             });
-            if (FrameShare::UsedUp()) co_await engine::NextFrame();
+            if (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
         }
     }
     std::erase_if(_randomBillBoardPools, [](const auto& pools) { return pools.empty(); });
@@ -135,11 +136,14 @@ void SeatsPool::PutChair(Location& seat) {
     seat.chair->SetActive(true);
 }
 
-/// Any that nobody near has. Where all are taken, the one whose twin sits farthest away.
+/// Chooses the template for the figure on a seat, so that neighbours look different. Returns the index of a
+/// random template that no figure within two metres uses. If all are in use there, returns the one whose
+/// nearest figure is farthest away.
 int SeatsPool::ChooseLook(const Location& seat) const {
     constexpr float Near = 2;
     std::vector<float> twins(animPrefabs.size(), Near);
-    // Whoever is near the seat is about as far from the player.
+    // Seats near this one have a similar distance from the player. `_locations` is sorted by that distance,
+    // so only a part of it has to be checked.
     const auto begin = _locations.begin(), end = begin + static_cast<ptrdiff_t>(NearCount());
     for (auto other = std::ranges::lower_bound(begin, end, seat.distance - Near, {}, &Location::distance);
          other != end && other->distance < seat.distance + Near; ++other) {
@@ -174,7 +178,7 @@ void SeatsPool::PlayerLogin(SeatNumber seat, SceneObject* playerGo) {
     ReadSeats();
     if (!playerGo || seat.number < 1 || static_cast<size_t>(seat.number) > _locations.size()) {
         Clear();
-        return engine::LogError("There is no seat {0} for the own player", seat.number);
+        return engine::LogError("There is no seat {0} for the local player", seat.number);
     }
     m_ownSeat = seat;
     Location& own = _locations[static_cast<size_t>(m_ownSeat->id)];
@@ -189,46 +193,47 @@ void SeatsPool::PlayerLogin(SeatNumber seat, SceneObject* playerGo) {
     _seatsIdx.resize(_locations.size());
     for (size_t i = 0; i < _locations.size(); ++i)
         _seatsIdx[static_cast<size_t>(_locations[i].seatID.id)] = static_cast<int32_t>(i);
-    m_tasks.push_back(StartTask(Fill(place)));
+    m_tasks.push_back(StartTask(FillSeats(place)));
 }
 
-engine::Task<> SeatsPool::Fill(Vector3 player) {
+engine::Task<> SeatsPool::FillSeats(Vector3 player) {
     co_await PutRobots(true);
     co_await ReadSheets();
-    co_await PutPictures(player);
+    co_await AddBillboards(player);
     InitComplete = true;
     m_tasks.push_back(StartTask(RefreshBillboards()));
     m_tasks.push_back(StartTask(RefillRobots()));
 }
 
 engine::Task<> SeatsPool::PutRobots(bool named) {
-    // Each puts itself together in the frame after, which takes longer than making it.
+    // Maximum number of new figures per frame. Limiting the time isn't enough: each figure does most of its
+    // setup in the frame after it was created.
     constexpr int InAFrame = 80;
     int made = 0;
     for (size_t i = 0; i < NearCount(); ++i) {
         if (_locations[i].statu != SeatStatus::None) continue;
         PutRobot(_locations[i], named);
-        if (++made % InAFrame == 0 || FrameShare::UsedUp()) co_await engine::NextFrame();
+        if (++made % InAFrame == 0 || FrameBudget::IsUsedUp()) co_await engine::NextFrame();
     }
 }
 
-engine::Task<> SeatsPool::PutPictures(Vector3 player) {
+engine::Task<> SeatsPool::AddBillboards(Vector3 player) {
     for (const auto& pools : _randomBillBoardPools) {
         for (const auto& pool : pools) pool->SetPlayerPosition(player);
     }
     for (size_t i = NearCount(); i < _locations.size(); ++i) {
         Location& seat = _locations[i];
         if (seat.statu != SeatStatus::None) continue;
-        const auto m = engine::Matrix::Place(seat.position, seat.rotation, Vector3::One());
+        const auto m = engine::Matrix::Compose(seat.position, seat.rotation, Vector3::One());
         seat.pool = GetClosestPool(m);
         if (seat.pool) seat.quadIdx = seat.pool->AddUser(m);
-        if (FrameShare::UsedUp()) co_await engine::NextFrame();
+        if (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
     }
     for (const auto& pools : _randomBillBoardPools) {
         for (const auto& pool : pools) {
             m_crowd.emplace_back(pool->BuildMesh());
             m_crowd.back()->SetParent(&Owner());
-            if (FrameShare::UsedUp()) co_await engine::NextFrame();
+            if (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
         }
     }
 }
@@ -243,7 +248,7 @@ BillboardPool* SeatsPool::GetClosestPool(const engine::Matrix& m) {
 const SeatsPool::Location* SeatsPool::Find(SeatId seat) const {
     if (seat.id >= 0 && static_cast<size_t>(seat.id) < _seatsIdx.size())
         return &_locations[static_cast<size_t>(_seatsIdx[static_cast<size_t>(seat.id)])];
-    engine::LogError("There is no seat {0} yet", seat.id);
+    engine::LogError("The seat {0} doesn't exist, or the seats aren't loaded yet", seat.id);
     return nullptr;
 }
 
@@ -280,7 +285,8 @@ SeatAnswer SeatsPool::UserAdd(SceneObject* avatar, SeatId id) {
 void SeatsPool::UserDelete(SeatId id) {
     Location* seat = Find(id);
     if (!seat) return;
-    if (id == m_ownSeat) return engine::LogError("The own player sits on seat {0}", id.id);
+    if (id == m_ownSeat)
+        return engine::LogError("Can't clear the seat {0}, because the local player sits there", id.id);
     if (seat->statu == SeatStatus::Robot && seat->animation) seat->animation->Destroy();
     seat->animation = nullptr;
     seat->statu = SeatStatus::None;
@@ -297,7 +303,7 @@ bool SeatsPool::IsVisible(SeatId id) const {
     return seat && seat->visible;
 }
 
-// --- Life among them
+// --- Animation
 
 void SeatsPool::SetUserState(SeatId id, int32_t animIdx) {
     if (_seatsIdx.empty()) return;
@@ -336,7 +342,7 @@ engine::Task<> SeatsPool::RefillRobots() {
     }
 }
 
-// --- Who can be seen
+// --- Visibility
 
 int32_t SeatsPool::ToInt(engine::Colour c) {
     if (c.a <= 0.45f || c.a >= 0.55f) return -1;
@@ -352,7 +358,9 @@ engine::Colour SeatsPool::ToColor(uint32_t i) {
 void SeatsPool::StartCulling() {
     const auto head = Telvo::VR::Player::Instance()->hmdTransform();
     const auto camera = head ? head->Owner().GetComponentBelow<engine::Camera>(true) : nullptr;
-    if (!camera || !boxMaterial) return engine::LogError("Nobody can look for the seats that are seen");
+    if (!camera || !boxMaterial)
+        return engine::LogError(
+            "Can't determine the visible seats: the camera or the material for the test is missing");
 
     const engine::CameraClear clear = std::exchange(camera->clear, engine::CameraClear::Colour);
     const uint32_t mask = std::exchange(camera->cullingMask, TestLayers);

@@ -13,60 +13,68 @@
 
 enum class SeatStatus { None = 0, Robot = 1, RealPerson = 2 };
 
-/// What becomes of somebody who wants a seat.
+/// Result of SeatsPool::UserAdd().
 enum class SeatAnswer {
     Seated,
-    /// Hidden: a picture sits there.
+    /// The seat is too far away for figures and has a billboard. The avatar has been hidden.
     TooFar,
-    /// A real person has it.
+    /// The local player or another user already sits there.
     Taken,
     NoSeat
 };
 
-/// Fills the seats around the own player: full figures on the nearest, pictures on all others. Real people
-/// take the figures' places, and figures theirs when they go. Seats are the lines of a file.
+/// Fills the seats around the local player with spectators: animated figures on the nearest seats, billboards
+/// on all others. An arriving user takes the place of the figure on a near seat. When the user leaves, a new
+/// figure takes the seat.
 class SeatsPool : public engine::Component {
 public:
-    /// A seat in each line: x, y, z and the four numbers of its rotation.
+    /// List of seats, one per line: x, y, z, and the four numbers of the rotation as a quaternion, separated
+    /// by commas.
     engine::Asset<engine::TextFile> seats;
-    /// So many of the nearest seats get figures.
+    /// Number of seats that get animated figures: those nearest to the local player. All others get
+    /// billboards.
     int32_t lod1Count = 1000;
-    /// Figures, of which each seat gets any.
+    /// Templates for the figures. Each seat gets one at random, but neighbours get different ones if
+    /// possible.
     std::vector<engine::Asset<engine::Template>> animPrefabs;
     engine::Asset<engine::Template> chairPrefab;
-    /// From a seat to where a figure stands.
+    /// Offset from a seat's position to that of the figure on it.
     engine::Vector3 PlayerOffset;
     engine::Asset<engine::Material> boxMaterial;
-    /// The sheets stand in so many folders, "atlas1" and on. A picture and its description have names that
-    /// end with the same number.
+    /// Number of folders with sprite sheets: "atlas1", "atlas2" and so on. The names of a sheet's picture and
+    /// of its description end with the same number.
     int32_t atlasNum = 6;
 
-    /// Everybody is there.
+    /// Whether all seats have been filled.
     bool InitComplete = false;
 
-    /// The own player sits down at once, and everybody else around within the next frames. Throws for a
-    /// damaged file.
+    /// Seats the local player at once, and fills all other seats over the next frames. Throws an
+    /// InvalidArgumentError if the list of seats is missing or invalid.
     void PlayerLogin(SeatNumber seat, engine::SceneObject* playerGo);
 
-    // Before PlayerLogin these do nothing but say so.
+    // Before PlayerLogin(), the next three functions do nothing, and the first two of them log an error.
 
-    /// Somebody else's avatar sits down.
+    /// Seats the avatar of another user, in place of the simulated spectator on that seat.
     SeatAnswer UserAdd(engine::SceneObject* avatar, SeatId seat);
-    /// The seat is free; a figure comes within twenty seconds. The own player's stays taken.
+    /// Frees the seat of another user. If the seat is near the local player, a simulated spectator takes it
+    /// within 20 seconds. The local player's own seat can't be freed.
     void UserDelete(SeatId seat);
-    /// One of the sheets' animations. Figures have their clips in the same order.
+    /// Plays an animation of the person on a seat, who can be an animated figure or a billboard. `animIdx` is
+    /// the animation's index in the sprite sheets. Figures have their clips in the same order.
     void SetUserState(SeatId seat, int32_t animIdx);
 
     engine::Transform* GetPlayerRoot() const { return m_PlayerRoot.Get(); }
-    /// Finds out which seats can be seen from the player's head.
+    /// Finds the seats that are visible from the player's head. IsVisible() returns true for all seats that
+    /// any call has found since PlayerLogin().
     void StartCulling();
     bool IsVisible(SeatId seat) const;
     SeatStatus StatusOf(SeatId seat) const;
-    /// 0 before PlayerLogin.
+    /// Returns the number of seats; 0 before PlayerLogin().
     int32_t SeatCount() const { return static_cast<int32_t>(_seatsIdx.size()); }
 
-    /// A seat's number as a colour that survives 8 bits, and back; -1 for any other colour.
+    /// Returns the number that ToColor() has encoded in a colour, or -1 for any other colour.
     static int32_t ToInt(engine::Colour c);
+    /// Encodes a number of up to 24 bits in a colour that can be stored with 8 bits per channel.
     static engine::Colour ToColor(uint32_t i);
 
     void OnDestroyed() override { Clear(); }
@@ -81,25 +89,26 @@ private:
         engine::Vector3 position;
         engine::Quaternion rotation;
         float distance = 0;
-        /// The figure that sits there, and its chair.
+        /// `animation`: the figure or avatar on the seat. `chair`: the chair itself.
         engine::Ref<engine::SceneObject> animation, chair;
-        /// Of somebody far away.
+        /// Only for distant seats. `pool`: the pool that draws the person's billboard. `quadIdx`: the
+        /// person's index in that pool.
         BillboardPool* pool = nullptr;
         int32_t quadIdx = 0;
         bool visible = false;
         SeatStatus statu = SeatStatus::None;
-        /// Which of the animPrefabs the figure is.
+        /// Index of the figure's template in `animPrefabs`, or -1 if no figure sits there.
         int look = -1;
     };
 
     void Clear();
     void ReadSeats();
-    engine::Task<> Fill(engine::Vector3 player);
+    engine::Task<> FillSeats(engine::Vector3 player);
     engine::Task<> PutRobots(bool named);
     engine::Task<> ReadSheets();
-    engine::Task<> PutPictures(engine::Vector3 player);
+    engine::Task<> AddBillboards(engine::Vector3 player);
     int ChooseLook(const Location& seat) const;
-    /// None for an unknown number, which is logged.
+    /// Returns the seat. If the id is unknown, logs an error and returns null.
     const Location* Find(SeatId seat) const;
     Location* Find(SeatId seat) { return const_cast<Location*>(std::as_const(*this).Find(seat)); }
     size_t NearCount() const;
@@ -112,11 +121,12 @@ private:
 
     engine::Ref<engine::Transform> m_PlayerRoot;
     std::optional<SeatId> m_ownSeat;
-    /// By distance from the player, once there is one.
+    /// All seats, sorted by their distance from the local player.
     std::vector<Location> _locations;
-    /// From a seat's number to its place in that list.
+    /// Index in `_locations` for each SeatId.
     std::vector<int32_t> _seatsIdx;
-    /// By folder; of each one sheet is chosen for every seat.
+    /// Billboard pools, one for each sprite sheet, grouped by folder. Each distant seat gets a random folder,
+    /// and from it the pool that fits the player's view best.
     std::vector<std::vector<std::unique_ptr<BillboardPool>>> _randomBillBoardPools;
     std::vector<engine::Ref<engine::SceneObject>> m_crowd;
     std::vector<engine::TaskHandle> m_tasks;

@@ -4,8 +4,8 @@
 #include <array>
 #include <cmath>
 
-#include "client/venue/FrameShare.h"
-#include "client/venue/SeeThrough.h"
+#include "client/venue/FrameBudget.h"
+#include "client/venue/MakeTransparent.h"
 #include "client/venue/quads/RenderQuadsManager.h"
 #include "engine/assets/Resources.h"
 #include "engine/base/Log.h"
@@ -17,12 +17,13 @@ using engine::Vector3;
 namespace {
 
 constexpr int32_t StripLength = RenderQuads::StripLength;
-/// Steps between two groups of people at the start.
+/// Number of update steps between the starts of two time groups. People are divided into such groups, so that
+/// they don't all begin at once.
 constexpr int32_t GroupDelay = 10;
-/// Steps from the sheet's arrival to the first people.
+/// Number of update steps between loading the sprite sheet and drawing the first people.
 constexpr int32_t StartDelay = 10;
 
-std::string SheetOf(Texture2DOption option, CodeBook::OrientationAngle orientation) {
+std::string SheetPath(Texture2DOption option, CodeBook::OrientationAngle orientation) {
     constexpr std::array Numbers{'8', '6', '7'};
     const bool below = orientation == CodeBook::OrientationAngle::LookDown;
     return std::string("compress/result") + Numbers.at(static_cast<size_t>(option)) + (below ? 'B' : 'A') +
@@ -37,7 +38,7 @@ void RenderQuads::StartLoad(RenderQuadsManager& manager) {
     states.assign(people, {});
     poses.assign(people, {});
     m_views.assign(people, {});
-    // Made for another number of people.
+    // Discard the mesh, which was made for another number of people.
     m_mesh = nullptr;
 }
 
@@ -49,7 +50,7 @@ void RenderQuads::SetSeat(int32_t seatID, int32_t idx) {
 }
 
 void RenderQuads::SetupBlendMode(engine::Material& material) {
-    SeeThrough(material);
+    MakeTransparent(material);
     material.EnableKeyword("_ALPHATEST_ON");
 }
 
@@ -74,7 +75,7 @@ engine::Asset<engine::Texture> RenderQuads::toTexture2D(
     const engine::Asset<engine::Texture>& texture) {
     engine::RenderTexture::SetActive(renderTexture);
     engine::CommandBuffer commands;
-    commands.Copy(renderTexture, texture);
+    commands.CopyTexture(renderTexture, texture);
     commands.Execute();
     return texture;
 }
@@ -85,7 +86,7 @@ void RenderQuads::Init() {
     startcountdown = StartDelay;
     const auto renderer = GetComponent<engine::Renderer>();
     mat = renderer ? renderer->OwnMaterial() : nullptr;
-    if (!mat) return engine::LogError("{0} has no material for its people", Owner().Name());
+    if (!mat) return engine::LogError("{0} has no material, so its spectators aren't shown", Owner().Name());
     SetupBlendMode(*mat);
     currentCameraPos = m_manager->CameraPos();
     currentPlayerPos = m_manager->PlayerPos();
@@ -107,7 +108,7 @@ void RenderQuads::Init() {
 }
 
 void RenderQuads::OnEnabled() {
-    // Hiding ends the loading.
+    // Deactivating the object has stopped the loading, so start it again.
     if (mat && !isInited && !m_loading.Running()) loadTexture({});
 }
 
@@ -116,15 +117,16 @@ void RenderQuads::loadTexture(std::function<void()> onFinish) {
 }
 
 engine::Task<> RenderQuads::AsyncLoadResource(std::function<void()> onFinish) {
-    const std::string sheet = SheetOf(texture2DOption, orientation);
+    const std::string sheet = SheetPath(texture2DOption, orientation);
     const auto load = engine::Resources::LoadAsync<engine::Texture>(sheet);
     co_await load;
     texture0 = load->Result();
     if (!texture0) {
-        engine::LogError("The people of {0} stay away: {1}", Owner().Name(), load->Error());
+        engine::LogError("Can't load the sprite sheet of {0}, so its spectators aren't shown: {1}",
+                         Owner().Name(), load->Error());
         co_return;
     }
-    while (FrameShare::UsedUp()) co_await engine::NextFrame();
+    while (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
     CodeBook::CodeBook& book = CodeBook::CodeBook::instance();
     hashArray = book.AddCompressedImg(sheet + "_t", imgRowsCount, imgColsCount);
     m_header = book.getHeader();
@@ -135,14 +137,14 @@ engine::Task<> RenderQuads::AsyncLoadResource(std::function<void()> onFinish) {
 void RenderQuads::OnFixedUpdate() {
     if (!isInited || every_n_frame++ % 2 == 0) return;
     if (!m_mesh) {
-        if (FrameShare::UsedUp()) return;
+        if (FrameBudget::IsUsedUp()) return;
         InitMesh();
     }
     if (startcountdown > 0) {
         --startcountdown;
         return;
     }
-    if (!m_manager->regionproc.Told()) return;
+    if (!m_manager->regionproc.HasHeatMap()) return;
     mat->SetMainTexture(texture0);
     UpdateState();
 }
@@ -152,11 +154,12 @@ void RenderQuads::InitMesh() {
     m_mesh = engine::Asset<engine::Mesh>::Make(Owner().Name());
     m_vertices.resize(people * 4);
     m_normals.resize(people * 4);
-    // Everybody is invisible at first: the sheet's corner is clear.
+    // Everybody is invisible at first: all texture coordinates are 0, and the sprite sheet is transparent in
+    // that corner.
     m_uv.assign(people * 4, {});
     std::vector<uint32_t> indices;
     indices.reserve(people * 6);
-    // Who sits further away is drawn first, or would cover those in front.
+    // Draw distant people first, or they would cover those in front of them.
     std::vector<std::pair<float, size_t>> order;
     for (size_t i = 0; i < people; ++i)
         order.emplace_back(-(poses[i].currPos - currentCameraPos).SquaredLength(), i);
@@ -170,7 +173,7 @@ void RenderQuads::InitMesh() {
     m_mesh->SetNormals(m_normals);
     m_mesh->SetUv(m_uv);
     m_mesh->SetTriangles(indices);
-    // As a whole they are always in view.
+    // Set bounds that are always in view, so that the mesh is never culled.
     m_mesh->SetBounds({{0, 2.5f, 0}, Vector3::One() * 1000});
     GetComponent<engine::Renderer>()->SetMesh(m_mesh);
 }
@@ -187,23 +190,25 @@ void RenderQuads::UpdateState() {
 
     for (size_t i = 0; i < states.size(); ++i) {
         animatorStatus& status = states[i];
-        // A walk of several rounds comes by there, too.
+        // People get a new state at frame 0 of their animation cycle. They keep their state while they walk
+        // for several cycles: `stack` isn't 0 then.
         const bool asks = status.progi == 0 && status.stack == 0;
-        if (asks || playerMoved || first) LookAtSeat(i);
+        if (asks || playerMoved || first) UpdateSeatAngle(i);
         if (first ? status.progi == status.progshift : asks) {
             m_manager->regionproc.updateAction(status, poses[i], first);
             status.action = static_cast<int32_t>(status.curState);
         }
-        if (asks || first) NextState(i);
+        if (asks || first) ChooseSheetRow(i);
         const bool walks = status.progi >= 0 && status.action >= 0;
-        // Who sits there from the start is seen before the own turn comes.
+        // In the first update, draw everybody who is already seated, even if their time group hasn't started
+        // yet.
         if (status.progi >= 0 || first) ShowPicture(i);
-        if (walks) Move(i);
+        if (walks) MovePerson(i);
         if (cameraMoved || (walks && (asks || poses[i].currPos != poses[i].targetPos))) PlaceQuad(i);
-        StepStrip(status);
+        AdvanceFrame(status);
     }
 
-    mat->SetColour("_Color", {luminance, luminance, luminance, mat->ColourOf("_Color").a});
+    mat->SetColour("_Color", {luminance, luminance, luminance, mat->ColourOrDefault("_Color").a});
     if (std::exchange(m_placesChanged, false)) {
         const engine::Bounds bounds = m_mesh->GetBounds();
         m_mesh->SetVertices(m_vertices);
@@ -213,8 +218,8 @@ void RenderQuads::UpdateState() {
     if (std::exchange(m_cellsChanged, false)) m_mesh->SetUv(m_uv);
 }
 
-/// How the seat is turned to the player.
-void RenderQuads::LookAtSeat(size_t person) {
+/// Updates `dot` and `cross`, which tell how a person's seat is turned relative to the player.
+void RenderQuads::UpdateSeatAngle(size_t person) {
     const stSeat* seat = m_manager->SeatOf(states[person]);
     if (!seat) return;
     const Vector3 way = (seat->pos - currentPlayerPos).Normalised();
@@ -222,7 +227,7 @@ void RenderQuads::LookAtSeat(size_t person) {
     m_views[person].cross = way.z * seat->dirToCenter.x - way.x * seat->dirToCenter.z;
 }
 
-void RenderQuads::NextState(size_t person) {
+void RenderQuads::ChooseSheetRow(size_t person) {
     const CodeBook::CodeBook& book = CodeBook::CodeBook::instance();
     animatorStatus& status = states[person];
     View& view = m_views[person];
@@ -243,9 +248,9 @@ void RenderQuads::ShowPicture(size_t person) {
         if (const auto* found = CodeBook::CodeBook::instance().FindIndex(column, row, *hashArray)) {
             place = *found;
             cell = place.rowIdx * imgColsCount + place.colIdx;
-        } else if (!std::exchange(m_toldOfGap, true)) {
-            engine::LogError("{0}: the sheet has no picture at row {1}, column {2}", Owner().Name(), row,
-                             column);
+        } else if (!std::exchange(m_loggedMissingCell, true)) {
+            engine::LogError("{0}: the sprite sheet has no image for row {1}, column {2}", Owner().Name(),
+                             row, column);
         }
     }
     if (std::exchange(view.cell, cell) == cell) return;
@@ -261,7 +266,7 @@ void RenderQuads::ShowPicture(size_t person) {
     corner[3] = {left + cellWidth, top};
 }
 
-void RenderQuads::Move(size_t person) {
+void RenderQuads::MovePerson(size_t person) {
     const animatorStatus& status = states[person];
     PositionInfo& pose = poses[person];
     const float way = CodeBook::CodeBook::instance().PoseAnimator(status.progi, status.action, StripLength,
@@ -269,7 +274,7 @@ void RenderQuads::Move(size_t person) {
     pose.realtimePos = pose.currPos * (1 - way) + pose.targetPos * way;
 }
 
-void RenderQuads::StepStrip(animatorStatus& status) const {
+void RenderQuads::AdvanceFrame(animatorStatus& status) const {
     if (++status.progi < status.targetptr) return;
     if (status.stacki > 0) {
         status.progi = CodeBook::CodeBook::instance().GetStackActionPtr(status.action);
@@ -285,7 +290,7 @@ void RenderQuads::PlaceQuad(size_t person) {
     const Vector3& foot = poses[person].realtimePos;
     View& view = m_views[person];
     const Vector3 way{foot.x - currentCameraPos.x, 0, foot.z - currentCameraPos.z};
-    // Somebody right below the camera keeps the last direction.
+    // If the person is right below the camera, there is no direction. Keep the last one.
     if (const float distance = way.Length(); distance > 1e-5f) {
         view.sin = way.x / distance;
         view.cos = way.z / distance;

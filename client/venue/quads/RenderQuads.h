@@ -12,54 +12,58 @@
 
 class RenderQuadsManager;
 
-/// The sheets that a crowd is cut from.
+/// The sprite sheets for crowds.
 BOOST_DEFINE_ENUM_CLASS(Texture2DOption, male5, female51, female52)
 
-/// Draws a part of the audience that is seen from one height: one mesh with an upright picture for everybody,
-/// turned to the camera. People come, sit, clap and go; the code book finds the picture for it.
+/// Draws a group of spectators as one mesh. Each person is an upright quad that is turned to the camera. All
+/// people of a group are at a similar height: above the player, level with the player, or below. They come,
+/// sit, clap and leave. For each moment, the CodeBook finds the right cell of the sprite sheet.
 class RenderQuads : public engine::Component {
 public:
     Texture2DOption texture2DOption = Texture2DOption::female51;
     CodeBook::OrientationAngle orientation = CodeBook::OrientationAngle::Horizontal;
     float luminance = 1;
-    /// Of one picture, before the manager's scale.
+    /// Width and height of a person's quad in metres, before it's scaled by RenderQuadsManager::size.
     float width = 2, height = 5;
-    /// For GetGoodTexture().
+    /// The compute shader with which GetGoodTexture() changes colours.
     engine::Asset<engine::Shader> computeShader;
 
-    /// Pictures in a strip.
+    /// Number of frames in an animation cycle.
     static constexpr int32_t StripLength = 80;
-    /// For scripts that bring the pictures of a strip one by one.
+    /// One texture per frame of a cycle, for scripts that load them one by one. This class doesn't draw them.
     std::array<engine::Asset<engine::Texture>, StripLength> textures;
 
-    /// Everybody, as the manager deals the seats.
+    /// The people in this group: their number, states and positions. The manager sets the number.
     int32_t actualPeopleNum = 0;
     std::vector<animatorStatus> states;
     std::vector<PositionInfo> poses;
 
     void StartLoad(RenderQuadsManager& manager);
     void SetSeat(int32_t seatID, int32_t idx);
-    /// Loads the sheet, beside the frames.
+    /// Resets all people and starts to load the sprite sheet in the background.
     void Init();
-    /// The sheet once more. Without one `onFinish` isn't called.
+    /// Loads the sprite sheet again, and calls `onFinish` afterwards. If the sheet is missing, doesn't call
+    /// it.
     void loadTexture(std::function<void()> onFinish);
-    /// Gives up `textures`.
+    /// Releases `textures`, but not the sprite sheet that loadTexture() has loaded.
     void unLoadTexture() { textures = {}; }
-    /// Every second one of the manager's steps counts.
+    /// Updates the people. The manager calls this in each fixed step; only every second call has an effect.
     void OnFixedUpdate();
-    /// Whoever should be there from the start can be seen. Without a sheet that is nobody.
+    /// Returns whether the initial audience is complete: false until people have been seated according to the
+    /// first head counts. Also returns true if the sprite sheet is missing, since nobody is drawn then.
     bool Filled() const { return !m_loading.Running() && (!isInited || !ifFirstUpdateAction); }
 
     void OnEnabled() override;
 
     static void SetupBlendMode(engine::Material& material);
 
-    /// The sheet in other colours: hues turned by a part of their circle, and stronger or weaker. `target`
-    /// has its size, and randomWrite.
+    /// Returns a copy of `texture` in other colours. `colorshift` rotates the hue, where 1 is a full circle.
+    /// `sshift` is added to the saturation. `target` is a buffer for the calculation: it must have the same
+    /// size as `texture`, and must have been created with `randomWrite`.
     engine::Asset<engine::Texture> GetGoodTexture(const engine::Asset<engine::Texture>& texture,
                                                   const engine::Asset<engine::RenderTexture>& target,
                                                   float colorshift, float sshift);
-    /// Fills a texture of the same size.
+    /// Copies `renderTexture` to `texture`, which must have the same size, and returns `texture`.
     static engine::Asset<engine::Texture> toTexture2D(
         const engine::Asset<engine::RenderTexture>& renderTexture,
         const engine::Asset<engine::Texture>& texture);
@@ -68,24 +72,26 @@ public:
                          (texture2DOption, orientation, luminance, width, height, computeShader), (), ())
 
 private:
-    /// Where somebody is seen from.
+    /// The direction from which a person is seen. `sin` and `cos`: sine and cosine of the horizontal
+    /// direction from the camera to the person. `dot` and `cross`: dot and cross product of two directions:
+    /// from the player to the person's seat, and the seat's `dirToCenter`.
     struct View {
         float sin = 0, cos = 1;
         float dot = 0, cross = 0;
-        /// The row of the sheet.
+        /// Row for this direction in each block of the sprite sheet.
         int32_t row = 0;
-        /// What is shown of it; -1 is nothing yet.
+        /// Index of the cell that is drawn, or -1 if nobody is drawn.
         int32_t cell = -1;
     };
 
     engine::Task<> AsyncLoadResource(std::function<void()> onFinish);
     void InitMesh();
     void UpdateState();
-    void LookAtSeat(size_t person);
-    void NextState(size_t person);
+    void UpdateSeatAngle(size_t person);
+    void ChooseSheetRow(size_t person);
     void ShowPicture(size_t person);
-    void Move(size_t person);
-    void StepStrip(animatorStatus& status) const;
+    void MovePerson(size_t person);
+    void AdvanceFrame(animatorStatus& status) const;
     void PlaceQuad(size_t person);
 
     engine::Ref<RenderQuadsManager> m_manager;
@@ -107,5 +113,5 @@ private:
     uint32_t every_n_frame = 0;
     bool isInited = false;
     bool ifFirstUpdateAction = true;
-    bool m_placesChanged = false, m_cellsChanged = false, m_toldOfGap = false;
+    bool m_placesChanged = false, m_cellsChanged = false, m_loggedMissingCell = false;
 };

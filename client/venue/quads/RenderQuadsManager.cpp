@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/venue/FrameShare.h"
+#include "client/venue/FrameBudget.h"
 #include "client/venue/quads/RenderQuads.h"
 #include "engine/assets/AssetKinds.h"
 #include "engine/assets/Resources.h"
@@ -24,7 +24,8 @@ void RenderQuadsManager::OnStarted() {
     g_instance = this;
     const auto camera = engine::Scenes::Get().Find("Camera");
     m_mainCamera = camera ? camera->GetComponent<engine::Camera>() : nullptr;
-    if (!m_mainCamera) return engine::LogError("{0} finds no camera named Camera", Owner().Name());
+    if (!m_mainCamera)
+        return engine::LogError("{0} can't find the camera, an object named \"Camera\"", Owner().Name());
     m_playerTrans = &camera->Transform();
     bs = camera->GetComponent<BrightnessSaturationAndContrast>();
     if (!bs) {
@@ -36,7 +37,8 @@ void RenderQuadsManager::OnStarted() {
 }
 
 void RenderQuadsManager::OnEnabled() {
-    // The session hides the world's objects until the world tells of them, which ends their tasks.
+    // Start the setup task again if deactivating this object has stopped it. Networked objects are inactive
+    // until the server has sent their data.
     if (m_mainCamera && !ifInited) Init(m_seats);
 }
 
@@ -58,17 +60,18 @@ engine::Task<> RenderQuadsManager::ReadSeats(std::string seatdatastring) {
         const auto list = engine::Resources::LoadAsync<engine::TextFile>("params/seatlist");
         co_await list;
         file = list->Result();
-        if (!file || file->Text().empty()) engine::LogError("The stands have no seats: {0}", list->Error());
+        if (!file || file->Text().empty())
+            engine::LogError("Can't load the list of seats, so the stands stay empty: {0}", list->Error());
     }
     if (!seatdatastring.empty() || (file && !file->Text().empty())) {
-        const auto read = engine::Background([file, text = std::move(seatdatastring)] {
+        const auto read = engine::RunInBackground([file, text = std::move(seatdatastring)] {
             RegionMapProcessor::RegionMapProcessor regions;
             regions.SetSeatFromString(file ? file->Text() : text);
             return regions;
         });
         if (auto regions = co_await read; regions.inited) regionproc = std::move(regions);
     }
-    co_await DealSeats();
+    co_await DistributeSeats();
     ifInited = working = true;
 }
 
@@ -82,9 +85,9 @@ bool RenderQuadsManager::Filled() const {
 void RenderQuadsManager::InitRenderQuads() {
     renderQuadLst.clear();
     for (RenderQuads* quads : engine::Scenes::Get().FindAll<RenderQuads>()) {
-        const auto group = std::find_if(renderQuadLst.begin(), renderQuadLst.end(), [&](const Group& known) {
-            return known.orientation == quads->orientation;
-        });
+        const auto group =
+            std::find_if(renderQuadLst.begin(), renderQuadLst.end(),
+                         [&](const Group& candidate) { return candidate.orientation == quads->orientation; });
         if (group == renderQuadLst.end())
             renderQuadLst.push_back({quads->orientation, {engine::Ref<RenderQuads>(quads)}});
         else
@@ -94,20 +97,21 @@ void RenderQuadsManager::InitRenderQuads() {
               [](const Group& a, const Group& b) { return a.orientation > b.orientation; });
 }
 
-engine::Task<> RenderQuadsManager::DealSeats() {
+engine::Task<> RenderQuadsManager::DistributeSeats() {
     if (renderQuadLst.empty()) co_return;
     const size_t slots = renderQuadLst.front().quads.size(), share = regionproc.seats.size() / slots;
-    // Scripts may change both while this waits.
-    const std::vector<int32_t> deck = regionproc.Deck();
+    // Copy the order of the seats, since scripts may replace the seats while this task waits.
+    const std::vector<int32_t> deck = regionproc.ShuffledSeats();
     for (size_t slot = 0; slot < slots; ++slot) {
         const size_t begin = slot * share, end = slot + 1 == slots ? deck.size() : begin + share;
         for (const Group& group : renderQuadLst) {
             if (slot >= group.quads.size()) {
-                engine::LogError("Nobody draws some people that are seen from height {0}",
-                                 static_cast<int>(group.orientation));
+                engine::LogError(
+                    "Some spectators aren't shown: there are too few RenderQuads for the view direction {0}",
+                    static_cast<int>(group.orientation));
                 continue;
             }
-            while (FrameShare::UsedUp()) co_await engine::NextFrame();
+            while (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
             if (!group.quads[slot]) continue;
             RenderQuads& quads = *group.quads[slot];
             std::vector<int32_t> kept;
@@ -133,7 +137,8 @@ bool RenderQuadsManager::IfAddSeat(const RenderQuads& quads, int32_t seatID) con
 }
 
 void RenderQuadsManager::SetDataFromString(const std::string& text) {
-    engine::Guarded("The code book", [&] { CodeBook::CodeBook::instance().SetDataFromString(text); });
+    engine::CatchAndLog("Can't read the code book",
+                        [&] { CodeBook::CodeBook::instance().SetDataFromString(text); });
 }
 
 void RenderQuadsManager::SetBs() {
@@ -167,7 +172,7 @@ void RenderQuadsManager::OnFixedStep() {
     }
 }
 
-// --- For trying things
+// --- For development
 
 void RenderQuadsManager::OnFrame() {
     if (takesTestKey && engine::Input::Get().KeyWentDown(engine::ui::KeyCode::Space)) StartFeedTestData();
@@ -175,7 +180,7 @@ void RenderQuadsManager::OnFrame() {
 
 void RenderQuadsManager::StartFeedTestData() {
     m_feeder.Stop();
-    m_feeder = StartTask(Feed());
+    m_feeder = StartTask(RepeatTestProduction());
 }
 
 engine::Task<> RenderQuadsManager::TestProduction() {
@@ -184,7 +189,7 @@ engine::Task<> RenderQuadsManager::TestProduction() {
     FeedTestData();
 }
 
-engine::Task<> RenderQuadsManager::Feed() {
+engine::Task<> RenderQuadsManager::RepeatTestProduction() {
     for (;;) {
         co_await TestProduction();
         co_await engine::Seconds(8);

@@ -10,31 +10,37 @@
 
 class RenderQuads;
 
-/// Deals the seats of a stand among the RenderQuads of the scene, each of which draws people that are seen
-/// from one height, and steps them. The scene object "Camera" is whose view counts.
+/// Distributes the seats of a grandstand among the RenderQuads in the scene, and updates these RenderQuads in
+/// each fixed step. Each of them only gets seats of one kind: above the player, level with the player, or
+/// below. Uses the camera on the scene object "Camera".
 class RenderQuadsManager : public engine::Component {
 public:
-    /// Of all pictures.
+    /// Scale of all people.
     float size = 0.5f;
     float render3DRange = 1;
     float brightness = 1, saturation = 1, contrast = 1;
-    /// How far the crowd is seen.
+    /// Value for CodeBook::viewDistance, in metres. UpdateViewDis() sets it depending on the player's
+    /// distance from the origin.
     float ViewDis = 20;
-    /// The space bar feeds the crowd test data. Off where users sit, who jump with that key.
+    /// Whether the space bar starts to feed test data to the crowd. Turn this off in spaces with users, who
+    /// jump with that key.
     bool takesTestKey = true;
     bool working = false;
-    /// Everybody has a seat.
+    /// Whether the seats have been distributed.
     bool ifInited = false;
     RegionMapProcessor::RegionMapProcessor regionproc;
 
-    /// The one whose scene began last; none when that is gone.
+    /// Returns the manager that was started last, or null if it has been destroyed.
     static engine::Maybe<RenderQuadsManager> instance();
 
-    /// With the seats of the text, or those in "params/seatlist", over the next frames.
+    /// Loads the seats and distributes them among the RenderQuads over the next frames. `seatdatastring`
+    /// contains the seats as JSON. If it's empty, loads them from the resource "params/seatlist".
     void Init(const std::string& seatdatastring = {});
-    /// Everybody who should be there from the start can be seen.
+    /// Returns whether the initial audience is complete: false until all RenderQuads have seated people
+    /// according to the first head counts.
     bool Filled() const;
-    /// Of another code book.
+    /// Replaces the data of the shared CodeBook, which describes the sprite sheets for crowds. If `text` is
+    /// invalid, logs an error and keeps the old data.
     void SetDataFromString(const std::string& text);
     bool IfAddSeat(const RenderQuads& quads, int32_t seatID) const;
     void SetBs();
@@ -46,17 +52,19 @@ public:
     engine::Transform* PlayerTrans() const { return m_playerTrans.Get(); }
     engine::Vector3 PlayerPos() const;
     float Render3DRange() const { return render3DRange; }
-    /// None when somebody has given the stands a shorter list since.
+    /// Returns a person's seat, or null if it no longer exists. This happens when a script sets a shorter
+    /// list of seats.
     const stSeat* SeatOf(const animatorStatus& person) const {
         const auto id = static_cast<size_t>(person.seatId);
         return id < regionproc.seats.size() ? &regionproc.seats[id] : nullptr;
     }
 
-    /// Fuller and emptier in turns, for trying things.
+    /// For development: makes the crowd larger and smaller in turns, every eight seconds.
     void StartFeedTestData();
     void StopFeedTestData() { m_feeder.Stop(); }
+    /// For development: makes the crowd larger or smaller, in turns, with each call.
     void FeedTestData();
-    /// The same once, also where nobody has a seat yet.
+    /// Distributes the seats if that hasn't been done, then calls FeedTestData().
     engine::Task<> TestProduction();
 
     void OnStarted() override;
@@ -70,7 +78,7 @@ public:
                          ())
 
 private:
-    /// The quads that see people from one height.
+    /// All RenderQuads with the same orientation.
     struct Group {
         CodeBook::OrientationAngle orientation;
         std::vector<engine::Ref<RenderQuads>> quads;
@@ -78,15 +86,15 @@ private:
 
     void InitRenderQuads();
     engine::Task<> ReadSeats(std::string seatdatastring);
-    engine::Task<> DealSeats();
-    engine::Task<> Feed();
+    engine::Task<> DistributeSeats();
+    engine::Task<> RepeatTestProduction();
 
     engine::Ref<engine::Camera> m_mainCamera;
     engine::Ref<engine::Transform> m_playerTrans;
     engine::Ref<BrightnessSaturationAndContrast> bs;
     std::vector<Group> renderQuadLst;
     engine::TaskHandle m_setup, m_feeder;
-    /// What Init() got last.
+    /// Argument of the latest Init() call.
     std::string m_seats;
     int test0 = 0;
 };

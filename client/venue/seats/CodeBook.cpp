@@ -4,7 +4,7 @@
 #include <cmath>
 #include <stdexcept>
 
-#include "client/venue/EachPart.h"
+#include "client/venue/ForEachPart.h"
 #include "engine/assets/AssetKinds.h"
 #include "engine/assets/Resources.h"
 #include "engine/base/Log.h"
@@ -23,7 +23,8 @@ std::string ResourceText(const std::string& path) {
     return std::string(file->Text());
 }
 
-/// How far `state` has come in the default book, whose walks are fixed.
+/// Returns how much of their way a walking person has covered, from 0 to 1, if the default code book is in
+/// use. Its walk is defined here, while the concert code book contains its own (see ConcertProgress()).
 float DefaultProgress(int32_t progi, int32_t state) {
     const auto frame = static_cast<float>(progi);
     switch (static_cast<HumanState>(state)) {
@@ -39,8 +40,9 @@ float DefaultProgress(int32_t progi, int32_t state) {
     }
 }
 
-/// Along the line from one point to the next; two at one picture are a jump.
-float Between(int32_t frame, int32_t begin, int32_t end, float from, float to) {
+/// Interpolates between the value `from` at frame `begin` and the value `to` at frame `end`. Returns `to` if
+/// both frames are the same.
+float Interpolate(int32_t frame, int32_t begin, int32_t end, float from, float to) {
     if (end <= begin) return to;
     return from + (to - from) * static_cast<float>(frame - begin) / static_cast<float>(end - begin);
 }
@@ -75,7 +77,7 @@ std::shared_ptr<const CodeBook::Index> CodeBook::AddCompressedImg(const std::str
         try {
             known = m_sheets.emplace(imgPath, ReadSheet(imgPath)).first;
         } catch (const std::exception& error) {
-            engine::LogError("The index {0} can't be used: {1}", imgPath, error.what());
+            engine::LogError("Can't read the index {0} of a sprite sheet: {1}", imgPath, error.what());
             throw;
         }
     }
@@ -90,16 +92,16 @@ CodeBook::Sheet CodeBook::ReadSheet(const std::string& imgPath) {
     const int64_t rows = int64_t{header.rows} * header.rowsLarge;
     constexpr int64_t MostCells = 1 << 20;
     if (columns < 0 || rows < 0 || columns > MostCells || rows > MostCells || columns * rows > MostCells)
-        throw std::out_of_range("the book has too many pictures");
+        throw std::out_of_range("the code book has too many images");
     const auto index = std::make_shared<Index>(static_cast<size_t>(columns * rows));
 
     Sheet sheet;
     bool first = true;
     const std::string text = ResourceText(imgPath);
-    EachPart(engine::Trim(text), '\n', [&](std::string_view line) {
+    ForEachPart(engine::Trim(text), '\n', [&](std::string_view line) {
         int32_t cells[4] = {};
         size_t count = 0;
-        EachPart(line, ',', [&](std::string_view cell) {
+        ForEachPart(line, ',', [&](std::string_view cell) {
             if (count < std::size(cells)) cells[count++] = engine::ParseInteger<int32_t>(cell).value_or(0);
         });
         if (count < (first ? 2 : 4))
@@ -110,7 +112,8 @@ CodeBook::Sheet CodeBook::ReadSheet(const std::string& imgPath) {
             return;
         }
         if (cells[0] < 0 || cells[1] < 0 || cells[0] >= rows || cells[1] >= columns)
-            throw std::out_of_range("the line \"" + std::string(line) + "\" names no picture of the book");
+            throw std::out_of_range("the line \"" + std::string(line) +
+                                    "\" refers to an image that the code book doesn't have");
         (*index)[static_cast<size_t>(cells[1] + columns * cells[0])] = {cells[2], cells[3]};
     });
     sheet.index = index;
@@ -126,9 +129,9 @@ const CodeBook::HashIdx* CodeBook::FindIndex(int32_t colIdx, int32_t rowIdx, con
 
 CodeBook::HashIdx CodeBook::GetIndex(int32_t colIdx, int32_t rowIdx, const Index& index) const {
     if (const HashIdx* found = FindIndex(colIdx, rowIdx, index)) return *found;
-    engine::LogError("{0}", rowIdx);
-    engine::LogError("{0}", colIdx);
-    throw std::out_of_range(engine::Format("No picture is at row {0}, column {1}", rowIdx, colIdx));
+    engine::LogError("The sprite sheet has no image at row {0}", rowIdx);
+    engine::LogError("The missing image is in column {0}", colIdx);
+    throw std::out_of_range(engine::Format("There is no image at row {0}, column {1}", rowIdx, colIdx));
 }
 
 TURNFLAG CodeBook::CacTurnFlag(float sin, float cos, float dot, const engine::Vector3& cro, float) const {
@@ -165,15 +168,15 @@ float CodeBook::ConcertProgress(int32_t progi, int32_t state, bool several) cons
     const auto& reached = several ? codebookdata.progress1 : codebookdata.progress0;
     const auto at = static_cast<size_t>(state) * 3;
     if (std::min(frames.size(), reached.size()) < at + 3) {
-        if (!std::exchange(m_toldOfGap, true))
-            engine::LogError("The code book doesn't tell how state {0} moves", state);
+        if (!std::exchange(m_loggedMissingState, true))
+            engine::LogError("The code book has no movement for the state {0}", state);
         return 1;
     }
     const int32_t* f = &frames[at];
     const float* p = &reached[at];
-    if (progi <= f[0]) return Between(progi, 0, f[0], 0, p[0]);
-    if (progi <= f[1]) return Between(progi, f[0], f[1], p[0], p[1]);
-    return Between(progi, f[1], f[2], p[1], p[2]);
+    if (progi <= f[0]) return Interpolate(progi, 0, f[0], 0, p[0]);
+    if (progi <= f[1]) return Interpolate(progi, f[0], f[1], p[0], p[1]);
+    return Interpolate(progi, f[1], f[2], p[1], p[2]);
 }
 
 float CodeBook::PoseAnimator(int32_t progi, int32_t state, int32_t, int32_t stack, int32_t stacki) const {

@@ -9,7 +9,8 @@
 
 namespace CodeBook {
 
-/// From where somebody is seen. The first four belong to the default book, the others to the concert book.
+/// Direction from which a person in a crowd is seen. A code book describes the sprite sheets for crowds. The
+/// default code book uses only the first four values, the concert code book only the others.
 enum class TURNFLAG : int32_t {
     TURNLEFT = 0,
     TURNRIGHT,
@@ -25,24 +26,28 @@ enum class TURNFLAG : int32_t {
     RightUp,
 };
 
-/// The height from which a group of people is seen.
+/// Whether the player looks up, straight ahead or down at a group of people.
 BOOST_DEFINE_ENUM_CLASS(OrientationAngle, LookUp, Horizontal, LookDown)
 
-/// The parameters of a book, as its file has them.
+/// Data of a CodeBook, as stored in its file.
 struct CodeBookData {
     std::string codebookname;
     int32_t bookID = 0;
-    /// Of one block of the sheet: the views, and the actions.
+    /// Rows and columns in a block of the sprite sheet. A block has a row for each direction from which
+    /// people can be seen, and a column for each action.
     int32_t rows = 8, cols = 4;
     int32_t defaultCol = 0, defaultRow = 0;
-    /// Blocks: one for each picture of a cycle.
+    /// Rows and columns of blocks in the sprite sheet, which has a block for each frame of the animation
+    /// cycle.
     int32_t rowsLarge = 5, colsLarge = 16;
-    /// Taken from a turn flag to get the view's row.
+    /// Number to subtract from a TURNFLAG to get the row for that direction in each block of the sprite
+    /// sheet.
     int32_t camerashift = 4;
-    /// For each action the picture from which a walk repeats.
+    /// For each action, the frame at which the walk cycle begins when it's repeated.
     std::vector<int32_t> stackAtionPtr;
-    /// For each state three pictures, and how far the person has come by then: for one cycle, and for
-    /// several.
+    /// For each HumanState, three keyframes of the walk. `animatorPoint0`: their frame numbers. `progress0`:
+    /// the part of the way that is covered at these frames, from 0 to 1. Both apply to walks of a single
+    /// cycle. For longer walks, `animatorPoint1` and `progress1` apply to each cycle.
     std::vector<int32_t> animatorPoint0, animatorPoint1;
     std::vector<float> progress0, progress1;
 };
@@ -54,50 +59,60 @@ struct CodeHeader {
     int32_t rows = 0, cols = 0, defaultRow = 0, defaultCol = 0, rowsLarge = 0, colsLarge = 0;
 };
 
-/// Knows how the sheets with pictures of people are laid out: from what somebody does, and from where that is
-/// seen, to the picture that shows it. Main thread only.
+/// Describes the layout of the sprite sheets for crowds. Finds the cell that shows a person's action from the
+/// right direction. Main thread only.
 class CodeBook {
 public:
     static constexpr auto bookNameConcert = "bookName_concert";
     static constexpr auto bookNameDefault = "bookName_default";
     static constexpr int32_t bookIDDefault = 0, bookIDConcert = 1;
 
-    /// Where a picture is really stored; below 0 for one that isn't.
+    /// Row and column of a picture in a compressed sprite sheet, which contains equal pictures only once.
+    /// Negative if the sheet doesn't contain the picture.
     struct HashIdx {
         int32_t rowIdx = -1, colIdx = -1;
     };
     using Index = std::vector<HashIdx>;
 
-    /// Made on first use, of "params/codebookDefault". Throws when that is missing or damaged.
+    /// Returns the shared code book. The first call loads it from the resource "params/codebookDefault", and
+    /// throws if that is missing or invalid.
     static CodeBook& instance();
-    /// Of a book's text. Throws a JsonError.
+    /// Creates a code book from JSON. Throws a JsonError if the text is invalid.
     explicit CodeBook(const std::string& datastring);
 
-    /// Throws a JsonError, and keeps the old data then.
+    /// Replaces the data. If the text is invalid, throws a JsonError and keeps the old data.
     void SetDataFromString(const std::string& datastring);
-    /// Also chooses the book that all other operations follow.
+    /// Returns the layout of the sprite sheets, or only zeros if this isn't the concert code book. Call this
+    /// after each SetDataFromString(), even if you don't need the layout: it also switches the other
+    /// functions to the new kind of code book.
     CodeHeader getHeader();
 
-    /// The index of a compressed sheet, which is read once. Throws for a damaged one, after a log line.
+    /// Returns the index of a compressed sprite sheet: the table of where each picture is stored. `imgPath`
+    /// is the path of the resource with the index. Sets `rowsCount` and `colsCount` to the sheet's size in
+    /// cells. Loads each index only once. If the index is invalid, logs an error and throws.
     std::shared_ptr<const Index> AddCompressedImg(const std::string& imgPath, int32_t& rowsCount,
                                                   int32_t& colsCount);
-    /// None for a picture that the index doesn't name.
+    /// Returns where a picture is stored in the compressed sheet, or null if `index` doesn't contain the
+    /// picture. `colIdx` and `rowIdx`: the picture's column and row in the full sheet.
     const HashIdx* FindIndex(int32_t colIdx, int32_t rowIdx, const Index& index) const;
-    /// Throws instead, after a log line.
+    /// Does the same as FindIndex(), but logs an error and throws if the index doesn't contain the picture.
     HashIdx GetIndex(int32_t colIdx, int32_t rowIdx, const Index& index) const;
 
-    /// `sin` and `cos` lead from the camera to the person; `dot` and `cro` tell how the seat is turned to the
-    /// player.
+    /// Returns the direction from which a person is seen. `sin` and `cos`: sine and cosine of the horizontal
+    /// direction from the camera to the person. `dot` and `cro`: dot and cross product of two directions:
+    /// from the player to the person's seat, and the seat's `dirToCenter`.
     TURNFLAG CacTurnFlag(float sin, float cos, float dot, const engine::Vector3& cro, float dis = 0) const;
     void getAction(int32_t stateS, int32_t stateT, int32_t& actioni, int32_t& camerai, TURNFLAG f) const;
 
-    /// How far a move has come, 0 to 1, that takes `stack` + 1 cycles of which `stacki` are over.
+    /// Returns how much of their way a walking person has covered, from 0 to 1. The walk takes `stack` + 1
+    /// cycles, and `stacki` of them have ended. `progi` is the frame in the current cycle.
     float PoseAnimator(int32_t progi, int32_t state, int32_t textureLength, int32_t stack,
                        int32_t stacki) const;
     int32_t GetStackActionPtr(int32_t action) const;
     void SetTargetPos(int32_t action, animatorStatus& status, PositionInfo& pos) const;
 
-    /// How far the crowd is seen, as its manager says.
+    /// Below this distance in metres, GetCosValueByViewDis() turns the angle `deg` towards 270 degrees: the
+    /// shorter the distance, the more. Set by RenderQuadsManager::UpdateViewDis().
     float viewDistance = 20;
     float GetCosValueByViewDis(float deg, float dis) const;
 
@@ -112,7 +127,7 @@ private:
     CodeBookData codebookdata;
     int32_t bookID = bookIDConcert;
     std::map<std::string, Sheet> m_sheets;
-    mutable bool m_toldOfGap = false;
+    mutable bool m_loggedMissingState = false;
 };
 
 }  // namespace CodeBook

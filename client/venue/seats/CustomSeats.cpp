@@ -8,17 +8,17 @@ using engine::Vector3;
 
 namespace {
 
-/// How far a walk gets before it repeats.
+/// Distance that people walk in one cycle of the animation, in metres.
 constexpr float WalkCycle = 1.8f;
 
-stSeat& AddSeat(std::vector<stSeat>& seats, int region, int i, int j, const Vector3& place) {
+stSeat& AddSeat(std::vector<stSeat>& seats, int region, int i, int j, const Vector3& position) {
     stSeat seat;
     seat.id = static_cast<int32_t>(seats.size());
     seat.rid = region;
     seat.i = i;
     seat.j = j;
-    seat.pos = seat.posEn = seat.posEx = place;
-    seat.dirToCenter = (-place.Level()).Normalised();
+    seat.pos = seat.posEn = seat.posEx = position;
+    seat.dirToCenter = (-position.Horizontal()).Normalised();
     return seats.emplace_back(seat);
 }
 
@@ -94,7 +94,7 @@ std::vector<stSeat> CustomSeats::generateCircleSeats(const std::vector<float>& R
                 angle += seatSize / radius;
                 int s = static_cast<int>(angle / span);
                 float begin = span * static_cast<float>(s);
-                // Nobody sits in an aisle.
+                // If this seat would be in an aisle, move it to the start of the next sector.
                 if (angle > begin + sector) angle = begin = span * static_cast<float>(++s);
                 stSeat& seat = AddSeat(seats, s + sectors * (static_cast<int>(band) / 2), row, k, at(angle));
                 seat.posEn = at(begin);

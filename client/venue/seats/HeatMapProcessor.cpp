@@ -34,9 +34,10 @@ void HeatMapProcessor::SetCameraPose(float x, float y) {
 }
 
 void HeatMapProcessor::receiveHeatmap(const std::vector<int32_t>& heatmaplocal, int wl, int hl) {
-    if (!inited) return engine::LogError("A heat map came before the floor was there");
+    if (!inited) return engine::LogError("Ignoring a heat map that arrived before the floor was set up");
     if (wl < 0 || hl < 0 || heatmaplocal.size() < static_cast<size_t>(wl) * static_cast<size_t>(hl))
-        return engine::LogError("A heat map of {0} by {1} cells holds {2}", wl, hl, heatmaplocal.size());
+        return engine::LogError("Ignoring a heat map of {0} by {1} cells that has only {2} values", wl, hl,
+                                heatmaplocal.size());
     std::fill(flows.begin(), flows.end(), 0);
     const int row = static_cast<int>(ycamera / gridsize) - hl / 2;
     const int column = static_cast<int>(xcamera / gridsize) - wl / 2;
@@ -69,7 +70,8 @@ void HeatMapProcessor::MakeFlows() {
     Balance(counts);
 }
 
-/// What a cell has too many moves on to the right and down, and what it lacks comes from there.
+/// Compares `counts` with the previous heat map, cell by cell. Sends surplus people to the next cells on the
+/// right and below, and takes missing people from there. Adds these moves to `flows`.
 void HeatMapProcessor::Balance(std::vector<int32_t>& counts) {
     for (int32_t cell = 0; cell < width * width; ++cell) {
         const int32_t difference = counts[static_cast<size_t>(cell)] - heatmap0[static_cast<size_t>(cell)];

@@ -7,12 +7,14 @@
 
 namespace HeatMapProcessor {
 
-/// What RegionMapProcessor is for seats, for people who walk about an open floor of square cells: from one
-/// heat map to the next it works out who has to walk from which cell into which, and who is new. Main thread
-/// only.
+/// Moves people on an open floor, as RegionMapProcessor does for people on seats. The floor consists of
+/// square cells, and a heat map contains the number of people in each cell. From two successive heat maps,
+/// this class finds out how many people have to walk from which cell to which, and how many are new. Main
+/// thread only.
 ///
-/// Cells count row by row. Actions 0 to 3 bring a person in from the cell below, left, above and right, 4 is
-/// a newcomer, 5 stays. Only downloaded modules use it.
+/// Cells are numbered row by row. An Action tells how a person gets into their cell: from the cell below,
+/// left, above or right, or as a newcomer on the floor. With `Idle`, the person stays. Only downloaded
+/// modules use this class.
 class HeatMapProcessor {
 public:
     enum Action { FromBelow = 0, FromLeft, FromAbove, FromRight, Newcomer, Idle, Actions };
@@ -20,35 +22,38 @@ public:
     static HeatMapProcessor& instance();
 
     bool inited = false;
-    /// Cells a side.
+    /// Number of cells along each side of the floor.
     int32_t width = 10;
-    /// Metres a side of a cell.
+    /// Width of a cell in metres.
     float gridsize = 10;
-    /// Before and now.
+    /// Number of people in each cell: `heatmap0` is the previous heat map, `heatmap1` the current one.
     std::vector<int32_t> heatmap0, heatmap1;
-    /// For each cell how many have to arrive in which way.
+    /// For each cell and each Action, the number of people who still have to perform that Action.
     std::vector<int32_t> flows;
-    /// 1 from the first heat map on, 2 once its people have places.
+    /// State of the first heat map: 0 until it has arrived, then 1 until updateActions() has placed its
+    /// people on the floor, then 2.
     int32_t startStatus = 0;
     float xcamera = 0, ycamera = 0;
 
     void init();
     void SetCameraPose(float x, float y);
-    /// A patch of head counts around the camera's cell. What lies outside the floor is left out.
+    /// Sets the head counts of `wl` by `hl` cells around the camera's cell. Ignores cells outside the floor.
     void receiveHeatmap(const std::vector<int32_t>& heatmaplocal, int wl, int hl);
-    /// The heat map that holds now is the one before the next.
+    /// Makes the current heat map the previous one. Call this before the next heat map arrives.
     void cycleHeatmap() { heatmap0 = heatmap1; }
 
-    /// Gives the people of the first heat map their places, once.
+    /// Places the people of the first heat map in their cells. Later calls do nothing.
     void updateActions(std::vector<int32_t>& actions, std::vector<animatorStatus>& status,
                        std::vector<PositionInfo>& poses, int groupid);
     void updateAction(int32_t& action, bool& active, const PositionInfo& pose, int groupid);
-    /// The next action that the person's cell has to give; without one it stays as it is.
+    /// Sets `action` to what the person at `pose` does next. Chooses an Action whose count in `flows` isn't 0
+    /// for the person's cell, the square of the floor where they stand, and reduces that count by 1. If all
+    /// counts are 0, leaves `action` unchanged.
     void getAction(int32_t& action, const PositionInfo& pose);
     void getActions(std::vector<int32_t>& actionlist, const std::vector<PositionInfo>& poslist);
     void getActionsIdle(std::vector<int32_t>& actionlist);
 
-    /// People anywhere on the floor, standing.
+    /// For development: places everybody at random on the floor, where they stay.
     void TestAction(std::vector<int32_t>& actions, std::vector<PositionInfo>& poses);
     void InitTest();
     void PrintFlow(const std::string& filename) const;

@@ -26,7 +26,7 @@ void RegionMapProcessor::SetSeatFromString(std::string_view datastring) {
         stSeats list = stSeats::CreateFromJSON(file ? file->Text() : datastring);
         SetSeats(std::move(list.seats), list.length);
     } catch (const engine::JsonError& error) {
-        engine::LogError("A list of seats can't be read: {0}", error.what());
+        engine::LogError("Can't read the list of seats: {0}", error.what());
     }
 }
 
@@ -41,7 +41,7 @@ void RegionMapProcessor::SetSeats(std::vector<stSeat> list, int32_t regions) {
     std::erase_if(list, [](const stSeat& seat) { return seat.rid < 0; });
     std::stable_sort(list.begin(), list.end(),
                      [](const stSeat& a, const stSeat& b) { return a.rid < b.rid; });
-    // Regions that hold nobody would only cost memory, and a damaged number all of it.
+    // Limit the number of regions: an invalid number in the list could otherwise use up all memory.
     constexpr int32_t MostRegions = 1 << 16;
     while (!list.empty() && list.back().rid >= MostRegions) list.pop_back();
     seats = std::move(list);
@@ -63,8 +63,8 @@ void RegionMapProcessor::SetSeats(std::vector<stSeat> list, int32_t regions) {
                                                           static_cast<size_t>(range.end - range.begin)));
     heatmap0.assign(static_cast<size_t>(length), 0);
     heatmap1 = heatmap0;
-    m_flows.assign(static_cast<size_t>(FlowKinds * m_timeGroups * length), 0);
-    m_told = false;
+    m_tokens.assign(static_cast<size_t>(FlowKinds * m_timeGroups * length), 0);
+    m_hasHeatMap = false;
     inited = true;
 }
 
@@ -86,15 +86,15 @@ std::span<const stSeat> RegionMapProcessor::GetSeats(int groupid) const {
 }
 
 int32_t& RegionMapProcessor::Tokens(int32_t region, Flow kind, int32_t group) {
-    return m_flows[static_cast<size_t>((FlowKinds * region + kind) * m_timeGroups + group)];
+    return m_tokens[static_cast<size_t>((FlowKinds * region + kind) * m_timeGroups + group)];
 }
 
-void RegionMapProcessor::Deal(int32_t region, Flow kind, int32_t count) {
+void RegionMapProcessor::SetTokens(int32_t region, Flow kind, int32_t count) {
     for (int32_t group = 0; group < m_timeGroups; ++group)
         Tokens(region, kind, group) = count / m_timeGroups + (group < count % m_timeGroups ? 1 : 0);
 }
 
-bool RegionMapProcessor::Take(int32_t region, Flow kind, int32_t group) {
+bool RegionMapProcessor::TakeToken(int32_t region, Flow kind, int32_t group) {
     int32_t& tokens = Tokens(region, kind, group);
     if (tokens <= 0) return false;
     --tokens;
@@ -105,18 +105,20 @@ void RegionMapProcessor::receiveHeatmap(std::span<const int32_t> heatmap,
                                         std::span<const int32_t> actionmap) {
     if (!inited) return engine::LogError("in receiveHeatmap1 inited == false");
     if (std::min(heatmap.size(), actionmap.size()) < static_cast<size_t>(length))
-        return engine::LogError("A heat map names {0} of {1} regions", heatmap.size(), length);
-    m_told = true;
-    std::fill(m_flows.begin(), m_flows.end(), 0);
+        return engine::LogError("Ignoring a heat map with values for {0} of {1} regions", heatmap.size(),
+                                length);
+    m_hasHeatMap = true;
+    std::fill(m_tokens.begin(), m_tokens.end(), 0);
     std::fill(heatmap0.begin(), heatmap0.end(), 0);
     for (const stSeat& seat : seats) heatmap0[static_cast<size_t>(seat.rid)] += seat.occupied;
     for (int32_t region = 0; region < length; ++region) {
         const auto r = static_cast<size_t>(region);
         heatmap1[r] = heatmap[r];
-        // Nobody comes beyond the last seat, and nobody leaves who isn't there.
+        // Limit the head count, since a heat map may ask for more people than there are seats, or for fewer
+        // than 0.
         const int32_t wanted = std::clamp(heatmap[r], 0, m_ranges[r].end - m_ranges[r].begin) - heatmap0[r];
-        Deal(region, wanted >= 0 ? Coming : Leaving, std::abs(wanted));
-        Deal(region, Applause, std::max(actionmap[r], 0));
+        SetTokens(region, wanted >= 0 ? Coming : Leaving, std::abs(wanted));
+        SetTokens(region, Applause, std::max(actionmap[r], 0));
     }
 }
 
@@ -138,7 +140,7 @@ void RegionMapProcessor::updateAction(animatorStatus& status, PositionInfo& pose
     };
 
     if (status.curState == HumanState::Empty || status.curState == HumanState::GoOut) {
-        if (!Take(seat.rid, Coming, group)) {
+        if (!TakeToken(seat.rid, Coming, group)) {
             status.curState = HumanState::Empty;
             return;
         }
@@ -148,12 +150,12 @@ void RegionMapProcessor::updateAction(animatorStatus& status, PositionInfo& pose
             status.playtoend = true;
             return;
         }
-    } else if (Take(seat.rid, Leaving, group)) {
+    } else if (TakeToken(seat.rid, Leaving, group)) {
         seat.occupied = false;
         return walk(HumanState::GoOut, seat.pos, seat.posEx, GoOutEnds, seat.ncycleEx);
     }
     pose.currPos = pose.realtimePos = pose.targetPos = seat.pos;
-    status.curState = Take(seat.rid, Applause, group) ? HumanState::Applaud : HumanState::Sitting;
+    status.curState = TakeToken(seat.rid, Applause, group) ? HumanState::Applaud : HumanState::Sitting;
 }
 
 void RegionMapProcessor::reshuffle(std::vector<int32_t>& deck) { engine::Random::Shuffle(deck); }
@@ -162,8 +164,9 @@ void RegionMapProcessor::PrintFlow(const std::string& filename) const {
     std::string text = CountsLine(heatmap0) + "\n\n" + CountsLine(heatmap1) + "\n\n\n";
     for (int32_t region = 0; region < length; ++region) {
         for (int32_t kind = 0; kind < FlowKinds; ++kind)
-            text += engine::ToText(m_flows[static_cast<size_t>((FlowKinds * region + kind) * m_timeGroups)]) +
-                    ",";
+            text +=
+                engine::ToText(m_tokens[static_cast<size_t>((FlowKinds * region + kind) * m_timeGroups)]) +
+                ",";
         text += "\n";
     }
     engine::files::Write(filename, text);

@@ -11,58 +11,70 @@
 
 namespace RegionMapProcessor {
 
-/// Moves an audience towards the head counts that the server publishes.
+/// Adapts an audience to the head counts that the server publishes.
 ///
-/// The server says only how many people should be in each region, and how many should clap. What that changes
-/// becomes tokens: so many may come in, so many leave, so many clap. Whoever draws the people asks for each
-/// one's next state when the last is over, and every answer uses up a token. Main thread only.
+/// The server only says how many people should be in each region, and how many of them should clap. The
+/// difference from the current audience becomes tokens: each one lets one person come, leave or clap. The
+/// code that draws people calls updateAction() whenever a person's state has ended, which uses up a token.
+/// Main thread only.
 class RegionMapProcessor {
 public:
-    /// What a token allows.
+    /// Kinds of tokens. Each token lets one person clap, come or leave.
     enum Flow { Applause = 2, Coming = 4, Leaving = 5, FlowKinds = 6 };
 
     bool inited = false;
     /// The number of regions.
     int32_t length = 0;
-    /// Who sits there, counted when a heat map arrives; and who should.
+    /// Number of people in each region. `heatmap0`: the actual numbers at the last receiveHeatmap() call.
+    /// `heatmap1`: the numbers that this call has asked for.
     std::vector<int32_t> heatmap0, heatmap1;
-    /// All seats, region by region.
+    /// All seats, sorted by region.
     std::vector<stSeat> seats;
 
-    /// The conference hall, once. The text isn't used; see SetSeatFromString.
+    /// Creates the seats of the conference hall, unless there are seats already. `seatdatastring` is ignored:
+    /// use SetSeatFromString() for other layouts.
     void init(const std::string& seatdatastring = {});
-    /// Another layout, as stSeats has it; without a text the one in "params/seatlist". Everybody is gone
-    /// then. A text that can't be read is logged and changes nothing.
+    /// Replaces all seats with those in `datastring`, the JSON text of an stSeats. If it's empty, loads the
+    /// resource "params/seatlist". All seats are free afterwards. If the text is invalid, logs an error and
+    /// changes nothing.
     void SetSeatFromString(std::string_view datastring = {});
-    /// The same from a list. There are at least so many regions, though nobody sits in the last.
+    /// Replaces all seats. There are at least `regions` regions afterwards, even if the last ones have no
+    /// seats.
     void SetSeats(std::vector<stSeat> list, int32_t regions = 0);
 
-    /// Rings of seats, as CustomSeats has them: with aisles as a list, without as the new layout.
+    /// Returns seats in concentric rings with aisles. CustomSeats explains the parameters.
     static std::vector<stSeat> generateCircleSeats(const std::vector<float>& Rs, float dR, float seatSize,
                                                    const std::vector<float>& Ys, float regionTheta,
                                                    float thetaseg, int& flowlength) {
         return CustomSeats::generateCircleSeats(Rs, dR, seatSize, Ys, regionTheta, thetaseg, flowlength);
     }
+    /// Replaces all seats with new ones, and returns these. They form concentric rings without aisles.
+    /// CustomSeats explains the parameters.
     std::vector<stSeat> generateCircleSeats(float R1, float R2, float dR, float seatSize, float Y1, float Y2,
                                             float regionTheta);
 
-    /// The region's seats in a random order, each once; none past the last.
+    /// Returns the seat at index `idx` in the shuffled list of a region's seats, or null if there is no such
+    /// seat.
     const stSeat* GetASeat(int groupid, int idx) const;
     std::span<const stSeat> GetSeats(int groupid) const;
-    /// The numbers of all seats, shuffled within each region.
-    const std::vector<int32_t>& Deck() const { return m_deck; }
+    /// Returns the indices of all seats, shuffled within each region.
+    const std::vector<int32_t>& ShuffledSeats() const { return m_deck; }
 
-    /// The wanted head counts and how many of them clap, region by region. What the last heat map still
-    /// allowed is forgotten. One that is too short is logged and changes nothing.
+    /// Sets how many people should be in each region (`heatmap`), and how many of them should clap
+    /// (`actionmap`). Discards what is left to do from the previous heat map. If a list is too short, logs an
+    /// error and changes nothing.
     void receiveHeatmap(std::span<const int32_t> heatmap, std::span<const int32_t> actionmap);
-    /// There was a heat map for these seats. Before that nobody can know whether to come.
-    bool Told() const { return m_told; }
-    /// The person's next state and move. The first time people sit at once, without coming in.
+    /// Returns whether receiveHeatmap() has been called since the seats were set. Before that, it isn't known
+    /// how many people should be there.
+    bool HasHeatMap() const { return m_hasHeatMap; }
+    /// Chooses the person's next state, and where they walk. If `ifFirstUpdateAction` is true, people who
+    /// come are seated at once, instead of walking to their seats.
     void updateAction(animatorStatus& status, PositionInfo& pose, bool ifFirstUpdateAction);
 
-    /// Any order of the whole list.
+    /// Shuffles the whole list.
     static void reshuffle(std::vector<int32_t>& deck);
-    /// Seats and tokens as text, for people who look for a fault.
+    /// For debugging: writes the head counts to a file, and how many people in each region still have to
+    /// clap, come or leave.
     void PrintFlow(const std::string& filename) const;
 
 private:
@@ -71,15 +83,17 @@ private:
     };
 
     int32_t& Tokens(int32_t region, Flow kind, int32_t group);
-    void Deal(int32_t region, Flow kind, int32_t count);
-    /// Uses one up when there is one.
-    bool Take(int32_t region, Flow kind, int32_t group);
+    void SetTokens(int32_t region, Flow kind, int32_t count);
+    /// Uses up a token, which lets one person of the region's time group `group` clap, come or leave. Returns
+    /// false if there is none left.
+    bool TakeToken(int32_t region, Flow kind, int32_t group);
     const Range* FindRegion(int groupid) const;
 
-    /// People of one group share tokens.
+    /// Number of time groups. People of different groups act at different times, and each group gets its
+    /// share of `m_tokens`.
     int32_t m_timeGroups = 1;
-    bool m_told = false;
-    std::vector<int32_t> m_flows;
+    bool m_hasHeatMap = false;
+    std::vector<int32_t> m_tokens;
     std::vector<int32_t> m_deck;
     std::vector<Range> m_ranges;
 };

@@ -2,8 +2,8 @@
 
 namespace {
 
-/// Venues keep their points by name.
-engine::JsonData Point(const engine::Vector3& point) {
+/// Writes a point as an object with x, y and z, as in the files of venues. The default would be an array.
+engine::JsonData PointToJson(const engine::Vector3& point) {
     engine::JsonData json = engine::JsonData::Object();
     json["x"] = point.x;
     json["y"] = point.y;
@@ -21,10 +21,10 @@ std::string stSeats::toJson() const {
     engine::JsonData json = engine::ToJson(*this);
     for (size_t i = 0; i < seats.size(); ++i) {
         engine::JsonData& seat = json["seats"][i];
-        seat["pos"] = Point(seats[i].pos);
-        seat["posEn"] = Point(seats[i].posEn);
-        seat["posEx"] = Point(seats[i].posEx);
-        seat["dirToCenter"] = Point(seats[i].dirToCenter);
+        seat["pos"] = PointToJson(seats[i].pos);
+        seat["posEn"] = PointToJson(seats[i].posEn);
+        seat["posEx"] = PointToJson(seats[i].posEx);
+        seat["dirToCenter"] = PointToJson(seats[i].dirToCenter);
     }
     return json.Write();
 }

@@ -9,8 +9,8 @@
 #include "engine/base/JsonMapping.h"
 #include "engine/base/Vector.h"
 
-// The audience of a venue: its seats, and what is kept of everybody who may sit there. The records are plain
-// values in flat arrays, since there are up to a hundred thousand of them.
+// Records for the audience of a venue: its seats, and the state of each person. They are plain values in flat
+// arrays, since there are up to a hundred thousand of them.
 
 enum class HumanState : int32_t {
     /// The seat is free.
@@ -24,22 +24,24 @@ enum class HumanState : int32_t {
 };
 
 struct stSeat {
-    /// Its place in the list of all seats.
+    /// Index in the list of all seats.
     int32_t id = 0;
-    /// The region that it belongs to.
+    /// Index of the seat's region.
     int32_t rid = 0;
-    /// Column and row in the region; row and column where seats stand in a fan.
+    /// `i`: column in the region. `j`: row in the region. In layouts with fans or rings, `i` is the row and
+    /// `j` the column.
     int32_t i = 0, j = 0;
     engine::Vector3 pos;
-    /// Where somebody with this seat comes in and goes out.
+    /// `posEn`: where the person's walk to the seat begins. `posEx`: where the walk out ends.
     engine::Vector3 posEn, posEx;
-    /// How often the walk is repeated on these ways.
+    /// Number of times that the walk cycle is repeated: `ncycleEn` on the way to the seat, `ncycleEx` on the
+    /// way out.
     int32_t ncycleEn = 0, ncycleEx = 0;
     bool occupied = false;
-    /// Towards the venue's upright axis.
+    /// Direction in which the seat faces, usually towards the middle of the venue.
     engine::Vector3 dirToCenter;
 
-    /// A little behind and above the seat.
+    /// Returns a point a little behind and above the seat.
     engine::Vector3 TransformPos() const { return pos - dirToCenter * 0.4f + engine::Vector3{0, 0.333f, 0}; }
 };
 BOOST_DESCRIBE_STRUCT(stSeat, (),
@@ -50,37 +52,40 @@ struct stSeats {
     int32_t length = 0;
     std::vector<stSeat> seats;
 
-    /// Throws a JsonError.
+    /// Reads the seats from JSON. Throws a JsonError if the text is invalid.
     static stSeats CreateFromJSON(std::string_view jsonString);
     std::string toJson() const;
 };
 BOOST_DESCRIBE_STRUCT(stSeats, (), (length, seats))
 
-/// What one person does. Times are counted in the steps of the crowd that the person belongs to.
+/// State of one person in a crowd. Times are in update steps of that crowd.
 struct animatorStatus {
-    /// For the code book, beside curState.
+    /// Passed to CodeBook::getAction() as `stateS`. Only the default code book uses it.
     int32_t status = 0;
     bool active = false;
     HumanState curState = HumanState::Empty;
-    /// Where the person is in the running cycle; at 0 comes the next state.
+    /// Current frame of the person's animation cycle; negative before the first cycle. At frame 0, the person
+    /// gets the next state.
     int32_t progi = 0;
-    /// What progi began with: people don't all begin at once.
+    /// Initial value of `progi`, the current frame. It differs between people, so that they don't all begin
+    /// at once.
     int32_t progshift = 0;
     int32_t timegroup = 0;
     int32_t step = 0;
-    /// What is drawn; -1 draws nobody.
+    /// The action that is drawn, or -1 to draw nobody.
     int32_t action = 0;
-    /// The half of the picture sheet, across and downwards.
+    /// `hstate` and `vstate` select a quarter of the sprite sheet: its column and its row, each 0 or 1.
     int32_t hstate = 0;
     float hstatef = 0;
     int32_t vstate = 0;
-    /// The person's look: a cell of the sheet.
+    /// Index of the cell with the person's picture. It's the same in each quarter of the sprite sheet.
     int32_t initSpriteIndex = 0;
-    /// Repetitions of the walk: all of them, and those to come.
+    /// Repetitions of the walk cycle: `stack` in total, `stacki` remaining.
     int32_t stack = 0, stacki = 0;
-    /// The cycle runs to its last picture before the next begins.
+    /// Whether the last walk cycle is played to its end. If not, it stops at frame `targetptr`, and the next
+    /// cycle begins.
     bool playtoend = false;
-    /// Where the running cycle ends or branches.
+    /// Frame at which the current cycle ends or, while `stacki` isn't 0, is repeated.
     int32_t targetptr = 0;
     int32_t object3DId = 0;
     int32_t seatId = 0;
@@ -89,12 +94,13 @@ struct animatorStatus {
 struct PositionInfo {
     int32_t initi = 0, initj = 0;
     engine::Vector3 initPos;
-    /// The move that is under way: from, now, to.
+    /// Positions of the current move. `currPos`: where it starts, despite the name. `realtimePos`: where the
+    /// person is now. `targetPos`: where it ends.
     engine::Vector3 currPos, realtimePos, targetPos;
     float initRadius = 0;
     float sizeScaleParameter = 0;
     float f1 = 0, f2 = 0;
 };
 
-/// For dumps that people read: all counts in one line.
+/// Returns all counts in one line of text, for debugging.
 std::string CountsLine(std::span<const int32_t> counts);

@@ -12,7 +12,7 @@ void ECS_GPUAnimator::Init() {
 }
 
 void ECS_GPUAnimator::OnDestroyed() {
-    if (const auto manager = ECS_GPUAnimatorManager::Existing()) manager->UnRegister(*this);
+    if (const auto manager = ECS_GPUAnimatorManager::ExistingInstance()) manager->UnRegister(*this);
 }
 
 const ECS_GPUAniamtionClip_Data* ECS_GPUAnimator::Clip() const {

@@ -9,36 +9,38 @@
 
 enum class Animation_Status { Playing = 0, Stop = 1, Pause = 2 };
 
-/// Counts the frames of a figure whose animations were worked out ahead. Whoever draws the figure hands the
-/// number to the shader; see ECS_GPUAvatar.
+/// Plays the precomputed animations of a figure by counting their frames. ECS_GPUAvatar passes the current
+/// frame to the shader.
 class ECS_GPUAnimator : public engine::Component {
 public:
     engine::Asset<ECS_GPUAnimation_Data> animationData;
     engine::Event<engine::Asset<engine::Texture>> onAnimatorTextureChange;
     engine::Event<> boneScaleIndexChange;
 
-    /// Once; begins with the clip "idle".
+    /// Registers this animator and plays the clip "idle". Later calls do nothing.
     void Init();
 
-    /// False when there is no such clip. One that plays already goes on.
+    /// Plays a clip, beginning at the frame number that the previous clip had reached. Does nothing if the
+    /// clip is already playing. Returns false if there is no such clip.
     bool Play(const std::string& name);
     bool Play(int32_t index);
-    /// The next Play() goes on where this one was.
+    /// Stops the clip. The next Play() continues at the same frame number.
     void Stop();
     void Pause() { status = Animation_Status::Pause; }
     bool IsPlaying() const { return status == Animation_Status::Playing; }
     bool IsPause() const { return status == Animation_Status::Pause; }
 
-    /// Among all frames of the set. One past the clip when it has ended.
+    /// Returns the number of the current frame, counted across all clips of `animationData`. When a clip has
+    /// ended, this is one past the clip's last frame.
     int32_t FrameIndex() const { return m_CurrentStartFrame + m_CurrentFrameIndex; }
-    /// The same, but never beyond the clip: what is drawn.
+    /// Returns the frame to draw: the same as FrameIndex(), but never past the end of the clip.
     int32_t ShownFrame() const;
-    /// The row of bone sizes; 0 changes nothing.
+    /// Returns the figure's row in the texture with bone scales. Row 0 leaves the bones unchanged.
     int32_t BoneScale() const { return std::max(m_CurrentBoneScaleIndex, 0); }
 
     engine::Asset<engine::Texture> GetCurrentAnimatorTexture() const;
     const engine::Asset<engine::Texture>& GetScaleAnimatorTexture() const;
-    /// Below 0 when there is none.
+    /// Returns the index of the clip whose name has this GPUAnimationHash(), or -1 if there is none.
     int32_t FindAnimationInfo(int32_t hash) const;
     void SetBonesScale(const std::vector<engine::Colour>& /*scales*/) {}
 
@@ -54,7 +56,7 @@ private:
     int32_t m_CurrentFrameIndex = 0, m_CurrentClipIndex = 0, m_CurrentStartFrame = 0;
     int32_t m_CurrentBoneScaleIndex = -1;
     Animation_Status status = Animation_Status::Stop;
-    /// When the last frame began.
+    /// Time at which the current frame began, in seconds of real time.
     double time = 0;
     bool isInit = false;
 };

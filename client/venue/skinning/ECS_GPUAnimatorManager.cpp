@@ -13,7 +13,7 @@ namespace {
 
 constexpr size_t TexelBytes = 8;
 
-engine::Asset<Texture> MakeTable(int32_t size, const char* name) {
+engine::Asset<Texture> MakeDataTexture(int32_t size, const char* name) {
     auto texture = engine::Asset<Texture>::Make(size, size, engine::TextureFormat::RgbaHalf);
     texture->name = name;
     texture->filter = engine::TextureFilter::Point;
@@ -25,7 +25,7 @@ engine::Asset<Texture> MakeTable(int32_t size, const char* name) {
 
 void ECS_GPUAnimatorManager::Init() {
     if (scaleTexture) return;
-    scaleTexture = MakeTable(MAX_BONE_SCALE, "GPUSkinningScaleTexture");
+    scaleTexture = MakeDataTexture(MAX_BONE_SCALE, "GPUSkinningScaleTexture");
     RefreshBoneScale(0, std::vector<engine::Colour>(MAX_BONE_SCALE, engine::Colour::White()));
 }
 
@@ -55,11 +55,11 @@ engine::Asset<Texture> ECS_GPUAnimatorManager::CreateTexture2D(int32_t size,
                                                                const std::string& textureRawData) {
     const size_t texels = size > 0 ? static_cast<size_t>(size) * static_cast<size_t>(size) : 0;
     if (texels == 0 || textureRawData.size() != texels * TexelBytes) {
-        engine::LogError("A set of animations has {0} bytes of texels for a size of {1}",
+        engine::LogError("An animation texture has {0} bytes, which doesn't match its size of {1}",
                          textureRawData.size(), size);
         return nullptr;
     }
-    auto texture = MakeTable(size, "GPUSkinningTextureMatrix");
+    auto texture = MakeDataTexture(size, "GPUSkinningTextureMatrix");
     texture->SetBytes(std::as_bytes(std::span(textureRawData)));
     return texture;
 }
@@ -73,7 +73,7 @@ int32_t ECS_GPUAnimatorManager::GetFreeBoneIndex() {
 
 int32_t ECS_GPUAnimatorManager::WriteBoneScale(const std::vector<engine::Colour>& colours) {
     if (colours.size() > MAX_BONE_SCALE) {
-        engine::LogError("A row has {0} bone sizes, not {1}", MAX_BONE_SCALE, colours.size());
+        engine::LogError("There can be at most {0} bone scales, not {1}", MAX_BONE_SCALE, colours.size());
         return -1;
     }
     const int32_t row = GetFreeBoneIndex();

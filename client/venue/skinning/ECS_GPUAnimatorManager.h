@@ -11,22 +11,25 @@
 
 class ECS_GPUAnimator;
 
-/// Keeps one texture for each set of animations, and rows of bone sizes.
+/// Owns the textures for animated crowds: one for each set of animations, and one whose rows contain the bone
+/// scales of single figures.
 class ECS_GPUAnimatorManager : public Telvo::VR::SingletonDontDestroy<ECS_GPUAnimatorManager> {
 public:
     static constexpr int32_t MAX_BONE_SCALE = 256;
 
-    /// An animator without data stays out.
+    /// Adds an animator. If it has no animation data, logs an error and ignores it.
     void Register(ECS_GPUAnimator& animator);
     void UnRegister(ECS_GPUAnimator& animator);
     const std::vector<engine::Ref<ECS_GPUAnimator>>& Animators() const { return animators; }
 
-    /// Throws for a set that no animator ever had. None when its texels are missing.
+    /// Returns the texture for a set of animations. `hash` is the GPUAnimationHash() of the set's name.
+    /// Returns null if the set's texels are invalid. Throws if no animator with that set has been registered.
     engine::Asset<engine::Texture> GetAnimationTexture(int32_t hash);
     static engine::Asset<engine::Texture> CreateTexture2D(int32_t size, const std::string& textureRawData);
 
     const engine::Asset<engine::Texture>& GetScaleTexture() const { return scaleTexture; }
-    /// Takes a free row for a set of sizes, one for each bone; -1 when there is none or they don't fit.
+    /// Writes the scales of a figure's bones to a free row of the scale texture, and returns the row's index.
+    /// Returns -1 if no row is free or there are too many scales.
     int32_t WriteBoneScale(const std::vector<engine::Colour>& colours);
     int32_t GetFreeBoneIndex();
     void RefreshBoneScale(int32_t row, const std::vector<engine::Colour>& colours);
@@ -40,7 +43,7 @@ public:
 private:
     void Init();
 
-    /// Row 0 leaves bones as they are and is never given away.
+    /// Whether each row of the scale texture is in use. Row 0 leaves bones unchanged and is never assigned.
     std::array<bool, MAX_BONE_SCALE> BoneScalePool{};
     std::vector<engine::Ref<ECS_GPUAnimator>> animators;
     std::unordered_map<int32_t, engine::Asset<engine::Texture>> animationTextures;

@@ -11,7 +11,7 @@ void ECS_GPUAvatar::OnCreated() {
 }
 
 void ECS_GPUAvatar::OnDestroyed() {
-    if (const auto system = ECS_LodGroupSystem::Existing()) system->UnRegisterAvatar(*this);
+    if (const auto system = ECS_LodGroupSystem::ExistingInstance()) system->UnRegisterAvatar(*this);
 }
 
 void ECS_GPUAvatar::Attach(ECS_GPUSkinMesh& part) {
@@ -56,7 +56,7 @@ void ECS_GPUAvatar::SendFrameIndexToSkinMeshes() {
 }
 
 void ECS_GPUAvatar::OnFrame() {
-    // Who stands still also keeps the coarseness that there is.
+    // Do nothing while no animation is playing, not even for a new level of detail.
     if (!Animator || !Animator->IsPlaying()) return;
     SendFrameIndexToSkinMeshes();
     if (!std::exchange(m_Changed, false)) return;

@@ -5,8 +5,8 @@
 #include "client/venue/skinning/ECS_GPUAnimator.h"
 #include "client/venue/skinning/ECS_GPUSkinMesh.h"
 
-/// A figure that is animated in the vertex shader: passes its animator's frame on to its parts, and shows
-/// them coarser from afar.
+/// A figure that is animated in the vertex shader. Passes the animator's frame and the level of detail to the
+/// parts of the figure.
 class ECS_GPUAvatar : public engine::Component {
 public:
     engine::Ref<ECS_GPUAnimator> Animator;

@@ -14,12 +14,12 @@ void ECS_GPUSkinMesh::ReplaceShader() {
     if (!m_Render || !m_AniTexture) return;
     for (const engine::Asset<engine::Material>& material : m_Render->SharedMaterials()) {
         if (!material) {
-            engine::LogError("{0}", Owner().Name());
+            engine::LogError("A material of {0} is missing", Owner().Name());
             continue;
         }
         const bool normal =
             material->Shader() && material->Shader()->Name().find("Normal") != std::string::npos;
-        const bool configured = engine::PipelineSettings::Configured();
+        const bool configured = engine::PipelineSettings::HasCustom();
         const int queue = material->RenderQueue();
         material->SetShader(engine::Shader::Find(
             configured
@@ -39,7 +39,8 @@ void ECS_GPUSkinMesh::SetFrameIndex(int32_t frame) {
     m_CurrentFrameIndex = frame;
     if (!m_Render) return;
     static const engine::PropertyName Frame("frameIndex");
-    // The block may also say which clip the part plays: see AniMapPlayer. One copy's memory serves all.
+    // Change a copy of the block, since it may also contain the clip that AniMapPlayer has set. The copy is
+    // static to reuse its memory.
     static engine::PropertyBlock block;
     block = m_Render->GetPropertyBlock();
     block.SetInteger(Frame, frame);

@@ -4,20 +4,21 @@
 
 #include "engine/render/Renderer.h"
 
-/// A part of a figure that is animated in the vertex shader: a mesh renderer, told the frame's number.
+/// A part of an ECS_GPUAvatar. Tells the mesh renderer on the same object which frame to draw.
 class ECS_GPUSkinMesh : public engine::Component {
 public:
-    /// The part from near to far.
+    /// Meshes for the levels of detail, from the finest to the coarsest.
     std::vector<engine::Asset<engine::Mesh>> Lods;
 
     void Init(engine::Asset<engine::Texture> aniTexture, float boneTextureBlockWidth);
-    /// Gives the renderer's materials the shader that moves vertices by the texture.
+    /// Gives the renderer's materials a shader that animates the vertices with the bone matrices in the
+    /// animation texture.
     void ReplaceShader();
     void SetFrameIndex(int32_t frame);
     void SetLodLevel(int32_t level) {
         if (level >= 0 && level != m_CurrentLodLevel) SwitchLodAsset(level);
     }
-    /// A level without a mesh keeps the one that is there.
+    /// Switches to the mesh for this level of detail. If there is none, keeps the current mesh.
     void SwitchLodAsset(int32_t level);
     void SetVisiable(bool visible);
     void SetBoneScale(int32_t /*row*/) {}

@@ -21,8 +21,9 @@ void ECS_LodGroupSystem::RegisterAvatar(ECS_GPUAvatar& avatar) {
 }
 
 void ECS_LodGroupSystem::UnRegisterAvatar(ECS_GPUAvatar& avatar) {
-    // Those behind it get other numbers.
-    if (std::erase(avatars, engine::Ref<ECS_GPUAvatar>(&avatar)) > 0) cullingGroup.Forget();
+    // The avatars behind the removed one have new indices now. Make the culling group report all avatars
+    // again.
+    if (std::erase(avatars, engine::Ref<ECS_GPUAvatar>(&avatar)) > 0) cullingGroup.Reset();
 }
 
 void ECS_LodGroupSystem::SetLODMeshByDistanceIndex(int32_t level, ECS_GPUAvatar& avatar) {

@@ -7,13 +7,14 @@
 
 class ECS_GPUAvatar;
 
-/// Tells figures how coarse they may be, by their distance.
+/// Sets the level of detail of all ECS_GPUAvatars by their distance.
 class ECS_LodGroupSystem : public Telvo::VR::SingletonDontDestroy<ECS_LodGroupSystem> {
 public:
-    /// In metres: where the second, third and last level begin.
+    /// Distances in metres at which levels of detail 1, 2 and 3 begin. Level 0 is the finest.
     static constexpr float LodDistance[] = {10, 20, 30};
 
-    /// Whose view counts, and from where distances are taken. Without it that is the main camera.
+    /// Sets the camera and the reference point. A figure's level of detail only changes while `camera` sees
+    /// the figure. Distances are measured from `lodTransform`. By default, both belong to the main camera.
     void Init(engine::Camera* camera, engine::Transform* lodTransform);
     void RegisterAvatar(ECS_GPUAvatar& avatar);
     void UnRegisterAvatar(ECS_GPUAvatar& avatar);

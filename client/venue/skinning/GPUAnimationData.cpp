@@ -12,7 +12,7 @@ engine::Asset<ECS_GPUAnimation_Data> ECS_GPUAnimation_Data::Load(std::string byt
         engine::JsonData::Parse(std::string_view(bytes).substr(0, end))));
     data->textureAsset = bytes.substr(std::min(end + 1, bytes.size()));
     const bool sorted = std::ranges::is_sorted(data->clips, {}, &ECS_GPUAniamtionClip_Data::clipNameHash);
-    if (!sorted) throw engine::InvalidArgumentError("the clips stand in the wrong order");
+    if (!sorted) throw engine::InvalidArgumentError("the clips aren't sorted by the hash of their name");
     return data;
 }
 

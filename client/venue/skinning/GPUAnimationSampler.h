@@ -5,10 +5,10 @@
 #include "engine/base/JsonMapping.h"
 #include "engine/render/Renderer.h"
 
-/// Sixteen numbers, column by column.
+/// Stores a matrix as an array of 16 numbers, column by column.
 template <>
 struct engine::JsonForm<engine::Matrix> {
-    static void Read(const JsonData& json, Matrix& value, const JsonReading&) {
+    static void Read(const JsonData& json, Matrix& value, const JsonReadOptions&) {
         detail::ReadFloats(json, value.m, std::size(value.m));
     }
     static JsonData Write(const Matrix& value) { return detail::WriteFloats(value.m, std::size(value.m)); }
@@ -16,12 +16,13 @@ struct engine::JsonForm<engine::Matrix> {
 
 namespace TelvoVR::Core::GPUAnimation {
 
-/// Moves the meshes below it by bones that live in the scene, without a skinned renderer: hands their
-/// matrices to each material in every frame. For materials with the shader "Telvo/GPUAnimation/Sampler".
+/// Skins the meshes below this object in their shader, without a skinned renderer. The bones are objects in
+/// the scene. In each frame, passes the bones' matrices to the materials of the meshes, which need the shader
+/// "Telvo/GPUAnimation/Sampler".
 class GPUAnimationSampler : public engine::Component {
 public:
     std::vector<engine::Ref<engine::Transform>> bindBones;
-    /// From the mesh to each bone, as it was bound.
+    /// Bind poses: for each bone, the matrix from the mesh's space to the bone's.
     std::vector<engine::Matrix> bindPose;
 
     void RcordBoneOrder() {}

@@ -10,7 +10,7 @@ void GPUAvatarBinder::OnStarted() {
             avatar->Attach(*skin);
             continue;
         }
-        engine::LogError("{0} lacks a part", Owner().Name());
+        engine::LogError("A part of the avatar {0} is missing or has no ECS_GPUSkinMesh", Owner().Name());
         if (object) object->Destroy();
     }
     avatar->ReplaceAvatarShader();

@@ -8,17 +8,17 @@
 
 inline namespace OwnSymbols {
 
-/// Puts a figure of the crowd together when it starts: its parts come from templates.
+/// Builds a figure of the crowd from the templates of its parts when this component starts.
 class GPUAvatarBinder : public engine::Component {
 public:
     engine::Ref<ECS_GPUAnimator> animator;
     engine::Ref<ECS_GPUAvatar> avatar;
-    /// Each has an ECS_GPUSkinMesh.
+    /// Templates of the parts. Each needs an ECS_GPUSkinMesh on its root object.
     std::vector<engine::Asset<engine::Template>> lists;
-    /// The clip that it begins with; empty leaves that to others.
+    /// Clip to play at the start. If it's empty, the animator's current clip goes on.
     std::string anim;
 
-    /// Counts when it starts.
+    /// Sets the clip to play at the start. Has no effect once the component has started.
     void PlayAnim(const std::string& clip) { anim = clip; }
 
     void OnStarted() override;
@@ -26,7 +26,7 @@ public:
     BOOST_DESCRIBE_CLASS(GPUAvatarBinder, (engine::Component), (animator, avatar, lists, anim), (), ())
 };
 
-/// One that sits down.
+/// Builds a figure that sits from the start.
 class TestAvatar : public GPUAvatarBinder {
 public:
     TestAvatar() { anim = "sit_down_2"; }

@@ -5,17 +5,17 @@
 #include <optional>
 #include <string>
 
-// What the sessions of the AI chat service report.
+// Results of the AI chat service's sessions.
 
 namespace Telvo::Zuzi::QEL::AIChat::Protocol {
 
 struct AIError {
-    /// The service's own; empty for any other reason.
+    /// The service's error code. Empty if the error didn't come from the service.
     std::string Code;
     std::string Message;
 };
 
-/// One of the two is there.
+/// The result of a request. Either `Data` or `Error` is set.
 template <typename T>
 struct AIResult {
     std::optional<T> Data;
@@ -23,10 +23,10 @@ struct AIResult {
 };
 
 struct AsrResult {
-    /// All that was understood so far.
+    /// The whole text that has been recognised so far.
     std::string Result;
     bool EndOfSentence = false;
-    /// Nothing comes after it.
+    /// Whether this is the last result.
     bool EndOfAsr = false;
 };
 
@@ -36,19 +36,20 @@ struct SmartChatTextResult {
 struct SmartChatImageResult {
     std::string Url, TaskId;
 };
-/// A text or a picture.
+/// The assistant's answer. Either `TextResult` or `ImageResult` is set.
 struct SmartChatResult {
     std::optional<SmartChatTextResult> TextResult;
     std::optional<SmartChatImageResult> ImageResult;
     std::string SessionID;
-    /// Where the user wants to be led: {"type":"NAV","destination":"gate 3"}.
+    /// JSON with the place to which the user wants to be guided: {"type":"NAV","destination":"gate 3"}.
     std::optional<std::string> Intent;
 };
 
 struct TtsResult {
-    /// Sound in the format that was asked for; empty when this piece failed.
+    /// The sound in the requested format. Empty if this piece of the text couldn't be converted.
     std::string Data;
-    /// Counts the pieces from 1; negative for the last one.
+    /// Number of this piece of the text, counted from 1. The last piece has a negative number, for example -3
+    /// if there are three pieces.
     int32_t Index = 0;
 };
 
@@ -59,7 +60,7 @@ struct UnitChatResult {
 
 enum class TtsFormat : int32_t { MP3 = 3, PCM_16K = 4, PCM_8K = 5, WAV = 6 };
 
-/// The synthesis service's voices, by its own numbers.
+/// The voices of the speech synthesis service. The values are the service's own numbers.
 enum class TtsPronouncer : int32_t {
     Voice0 = 0,
     Voice1 = 1,

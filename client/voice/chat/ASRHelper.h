@@ -9,19 +9,24 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Fills a text field by voice: records until the user is silent, and tells what was said.
+/// Speech input for text fields. Records until the user stops speaking, and passes the recognised text to a
+/// callback.
 ///
 ///     ASRHelper::Instance()->ASRStartRecord(answered, 3, 3, 0.5);
 ///
-/// While it records, nobody else hears the microphone.
+/// During the recording, nearby players don't hear the user, and the wake word isn't recognised.
 class ASRHelper : public VR::Singleton2<ASRHelper> {
 public:
-    /// `message` says why it isn't `ok`; `text` is empty then.
+    /// If `ok` is true, `text` is what the user said. Otherwise `text` is empty, and `message` gives the
+    /// reason.
     using ASRResult = engine::Delegate<void(bool ok, const std::string& message, const std::string& text)>;
 
-    /// A level from 0 to 99 counts as speech from `normVolume` on. Ends after `normVolumeTime` seconds of
-    /// silence, or `endTime` seconds once somebody has spoken, and at once with the owner of `asrResult`.
-    /// Calls back once, but never for a recording that the next call takes the place of.
+    /// Starts a recording, and calls `asrResult` once with the recognised text. If the user doesn't speak,
+    /// the recording ends after `normVolumeTime` seconds. If the user speaks, it ends after `endTime` seconds
+    /// of silence. A volume of at least `normVolume` counts as speech; volumes go from 0 to 99.
+    ///
+    /// If the owner of `asrResult` is destroyed, the recording is cancelled. Calling this function again
+    /// replaces the running recording, whose callback is then never called.
     void ASRStartRecord(ASRResult asrResult, float normVolume, float normVolumeTime, float endTime);
 
     void OnCreated() override;
@@ -33,13 +38,14 @@ private:
     struct Listening {
         ASRResult asrResult;
         float normVolume, normVolumeTime, endTime;
-        /// When somebody spoke last, or when it began.
+        /// Time when the user last spoke, in seconds of game time. Until the user speaks, time when the
+        /// recording began.
         double zeroVolumeTime;
     };
 
-    bool GoesOn();
+    bool ShouldContinue();
     void End();
-    static void Reserve(bool microphone);
+    static void RequestMicrophone(bool microphone);
     engine::Task<> Recognise(ASRResult asrResult, engine::Asset<engine::AudioClip> clip, size_t samples);
 
     std::optional<LOM::Moxel::RecordVoice> record;

@@ -16,18 +16,19 @@ using engine::SocketState;
 
 namespace {
 
-/// The service takes sound in frames of 160 ms, and nothing else.
+/// Size of an audio frame in bytes: 160 ms. The service only accepts frames of this size.
 constexpr size_t FrameSize = 5120;
-/// Of one message that comes in.
+/// Maximum size of an incoming message, in bytes.
 constexpr size_t LargestMessage = 1 << 20;
-/// Seconds for the last words after the end of the sound, and for a cancellation to get there.
+/// Seconds until the client drops the connection. `FinishTime`: after the end of the sound, to wait for the
+/// last results. `CancelTime`: after a cancellation, so that the service still receives it.
 constexpr double FinishTime = 5, CancelTime = 1;
 
 std::string AsrUrl() {
     const std::string address = RestApi::Protocol::HttpProtocol::ASR_REALTIME_URL();
     auto url = engine::Url::Parse(address);
     if (!url) return address;
-    // The port stays what it was.
+    // Change only the scheme, and keep the port.
     if (url->scheme == "http") url->scheme = "ws";
     if (url->scheme == "https") url->scheme = "wss";
     return url->Text();
@@ -47,7 +48,7 @@ std::string StartMessage(int32_t lmId) {
 
 }  // namespace
 
-// ---- What goes out
+// ---- Sending
 
 void AsrRealtimeClient::Start() {
     if (m_phase != Phase::Idle) return;
@@ -72,31 +73,31 @@ void AsrRealtimeClient::SendFrames() {
 void AsrRealtimeClient::Stop() { End("FINISH", FinishTime); }
 void AsrRealtimeClient::Cancel() { End("CANCEL", CancelTime); }
 
-void AsrRealtimeClient::End(const char* type, double patience) {
+void AsrRealtimeClient::End(const char* type, double timeout) {
     if (m_phase == Phase::Idle || m_phase == Phase::Over) return;
     if (!std::exchange(m_ending, true)) {
-        // Silence fills the last frame.
+        // Fill up the last frame with silence.
         _buffer.resize((_buffer.size() + FrameSize - 1) / FrameSize * FrameSize);
         SendFrames();
     }
-    App::Instance()->StartTask(SendAndFinish(shared_from_this(), type, patience));
+    App::Instance()->StartTask(SendAndFinish(shared_from_this(), type, timeout));
 }
 
 engine::Task<> AsrRealtimeClient::SendAndFinish(std::shared_ptr<AsrRealtimeClient> self, const char* type,
-                                                double patience) {
+                                                double timeout) {
     while (self->m_phase == Phase::Connecting) co_await engine::NextFrame();
     if (self->m_phase == Phase::Over) co_return;
     JsonData message;
     message["type"] = type;
     Log(engine::Format("AsrRealtimeClient SendText text={0}", message.Write()));
     self->_client.SendText(message.Write());
-    co_await engine::Seconds(patience);
+    co_await engine::Seconds(timeout);
     if (self->m_phase == Phase::Over) co_return;
-    self->m_error = "The service doesn't answer";
+    self->m_error = "The service doesn't respond";
     self->_client.Abort();
 }
 
-// ---- What comes in
+// ---- Receiving
 
 engine::Task<> AsrRealtimeClient::Connect(std::shared_ptr<AsrRealtimeClient> self) {
     Log("AsrRealtimeClient Connect");
@@ -113,12 +114,12 @@ engine::Task<> AsrRealtimeClient::Connect(std::shared_ptr<AsrRealtimeClient> sel
     }
     if (error.empty()) {
         self->m_phase = Phase::Streaming;
-        // It names the device.
+        // Don't log the message: it contains the device's id.
         Log("AsrRealtimeClient SendText text=***");
         self->_client.SendText(StartMessage(self->LmId()));
         self->SendFrames();
         co_await self->ReceiveLoop();
-        if (!self->m_ending && error.empty()) error = "The service has closed the line";
+        if (!self->m_ending && error.empty()) error = "The service has closed the connection";
     } else {
         Log(engine::Format("AsrRealtimeClient Connect catch {0}", error));
     }
@@ -141,13 +142,13 @@ engine::Task<> AsrRealtimeClient::ReceiveLoop() {
         const std::string text = std::exchange(message, {});
         if (part->kind == engine::SocketPartKind::Text) {
             Log("AsrRealtimeClient ReceiveLoop msg ***");
-            TakeMessage(text);
+            HandleMessage(text);
         }
     }
     Log("AsrRealtimeClient ReceiveLoop end");
 }
 
-void AsrRealtimeClient::TakeMessage(const std::string& text) {
+void AsrRealtimeClient::HandleMessage(const std::string& text) {
     try {
         const JsonData message = JsonData::Parse(text);
         if (message.GetValue("err_no", 0) != 0) {
@@ -164,7 +165,7 @@ void AsrRealtimeClient::TakeMessage(const std::string& text) {
             OnResult.Raise(_previousResult, true, false);
         }
     } catch (const engine::JsonError&) {
-        Log("AsrRealtimeClient ReceiveLoop catch a message that can't be read");
+        Log("AsrRealtimeClient ReceiveLoop catch an invalid message");
     }
 }
 

@@ -10,27 +10,29 @@
 
 namespace Telvo::Zuzi::QEL::AIChat::Core {
 
-/// One line to the service that understands sound while it is spoken. Made with std::make_shared.
+/// A connection to the service that recognises speech while the user is speaking. Create it with
+/// std::make_shared.
 ///
-/// The socket has a thread of its own, so nothing here waits for the network. Whoever lets go of the client
-/// has called Stop() or Cancel() before.
+/// No function blocks, because the WebSocket has its own thread. Call Stop() or Cancel() before you release
+/// the client.
 class AsrRealtimeClient : public std::enable_shared_from_this<AsrRealtimeClient> {
 public:
     static constexpr int32_t DefaultLmid = 19660;
 
-    /// All that was understood so far: each finished sentence, and what is newest of the next one; `endOfAsr`
-    /// comes once, whatever went wrong.
+    /// Raised with the whole text so far: all finished sentences, and the latest version of the current one.
+    /// `endOfAsr` is true in the last call, which comes even after an error.
     engine::Event<const std::string& /*text*/, bool /*endOfSentence*/, bool /*endOfAsr*/> OnResult;
-    /// Why nothing was understood, just before the end. Silence is no error.
+    /// Raised just before the last OnResult if an error has occurred and no text was recognised. Silence
+    /// isn't an error.
     engine::Event<const std::string&> OnError;
 
     int32_t LmId() const { return _lmid.value_or(DefaultLmid); }
     void SetLmId(int32_t value) { _lmid = value; }
 
     void Start();
-    /// Sound that comes before the line is open waits for it.
+    /// Sends sound. Until the connection is open, the sound is buffered.
     void SendAudio(std::span<const uint8_t> data);
-    /// What was said is still understood.
+    /// Tells the service that no more sound will follow. The results for the sound so far still arrive.
     void Stop();
     void Cancel();
 
@@ -39,10 +41,10 @@ private:
 
     static engine::Task<> Connect(std::shared_ptr<AsrRealtimeClient> self);
     engine::Task<> ReceiveLoop();
-    void TakeMessage(const std::string& text);
-    void End(const char* type, double patience);
+    void HandleMessage(const std::string& text);
+    void End(const char* type, double timeout);
     static engine::Task<> SendAndFinish(std::shared_ptr<AsrRealtimeClient> self, const char* type,
-                                        double patience);
+                                        double timeout);
     void SendFrames();
 
     engine::WebSocket _client;
@@ -50,7 +52,7 @@ private:
     Phase m_phase = Phase::Idle;
     bool m_ending = false;
     std::string _buffer;
-    /// The sentences that are finished, and the one that isn't.
+    /// `_previousResult`: all finished sentences. `_currentResult`: the sentence that isn't finished yet.
     std::string _previousResult, _currentResult;
     std::string m_error;
 };

@@ -15,12 +15,12 @@ constexpr SessionWords RealtimeWords = {.session = "AsrRealtimeSession"};
 AsrRealtimeSession::AsrRealtimeSession() : Session(RealtimeWords) {}
 
 AsrRealtimeSession::~AsrRealtimeSession() {
-    // It may go with the process.
+    // Cancel() needs the application object, which may already be destroyed when the process ends.
     if (_isStarted && !_isStopped && engine::Application::Exists()) _client->Cancel();
 }
 
 void AsrRealtimeSession::Start() {
-    if (!MayStart()) return;
+    if (!CanStart()) return;
     _isStarted = true;
     _client = std::make_shared<Core::AsrRealtimeClient>();
     _client->OnResult += {std::static_pointer_cast<AsrRealtimeSession>(shared_from_this()),
@@ -34,20 +34,20 @@ void AsrRealtimeSession::Start() {
 }
 
 void AsrRealtimeSession::Stop() {
-    if (!StopLife()) return;
+    if (!StopSession()) return;
     _client->OnResult.Clear();
     _client->OnError.Clear();
     _client->Cancel();
 }
 
 void AsrRealtimeSession::WriteAudioData(std::span<const uint8_t> data, int32_t len) {
-    if (MayWork("WriteAudioData"))
+    if (CheckRunning("WriteAudioData"))
         _client->SendAudio(data.first(std::min(data.size(), static_cast<size_t>(std::max(len, 0)))));
 }
 
 void AsrRealtimeSession::FinishAudio() {
     Log("AsrRealtimeSession FinishAudio");
-    if (MayWork("FinishAudio")) _client->Stop();
+    if (CheckRunning("FinishAudio")) _client->Stop();
 }
 
 void AsrRealtimeSession::AsrClientResult(const std::string& result, bool endOfSentence, bool endOfAsr) {

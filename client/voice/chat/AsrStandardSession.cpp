@@ -32,7 +32,7 @@ engine::Task<Protocol::AIResult<std::string>> AsrStandardHandler::Asr(std::strin
     body["speech"] = engine::ToBase64(data);
     Log("AsrStandardHandler Asr request body=***");
     ServiceCall call{.url = AsrUrl(), .body = body.Write(), .headers = {{"Response-Type", "sync"}}};
-    const auto response = co_await AskFor<AsrResponseModel>(std::move(call));
+    const auto response = co_await FetchResponse<AsrResponseModel>(std::move(call));
     Log("UnitChatHandler Chat response message=***");
 
     Protocol::AIResult<std::string> result;
@@ -61,15 +61,15 @@ constexpr SessionWords StandardWords = {.session = "AsrStandardSession",
 AsrStandardSession::AsrStandardSession() : Session(StandardWords) {}
 
 void AsrStandardSession::Start() {
-    if (!MayStart()) return;
+    if (!CanStart()) return;
     _isStarted = true;
     _handler.emplace();
 }
 
 void AsrStandardSession::Asr(std::span<const uint8_t> data, int32_t len) {
-    if (!MayRequest()) return;
+    if (!CanRequest()) return;
     if (len < 0 || static_cast<size_t>(len) > data.size())
-        return ReportError({{}, "Asr failed, there is less data"});
+        return ReportError({{}, "Asr failed, the data is shorter than the given length"});
     Run(DoAsr(std::string(data.begin(), data.begin() + len)));
 }
 

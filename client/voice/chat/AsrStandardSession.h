@@ -6,10 +6,10 @@ namespace Telvo::Zuzi::QEL::AIChat {
 
 namespace Core {
 
-/// Asks the recognition service about a whole recording.
+/// Client of the service that recognises speech in whole recordings.
 class AsrStandardHandler {
 public:
-    /// Gives the text, which is never empty.
+    /// Recognises speech in `data`. If there is no text, returns an error instead of an empty text.
     engine::Task<Protocol::AIResult<std::string>> Asr(std::string data);
 
 private:

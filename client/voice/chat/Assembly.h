@@ -6,7 +6,8 @@ namespace Telvo::Zuzi::QEL::AIChat {
 
 APPFramework::Assembly AIChatServices();
 
-/// The component types of the assistant: what listens, and the face that speaks.
+/// Registers the assistant's component types: ASRHelper for speech input, and VoiceExpression for a speaking
+/// face.
 void RegisterAIChatTypes();
 
 }  // namespace Telvo::Zuzi::QEL::AIChat

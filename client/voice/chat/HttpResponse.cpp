@@ -6,13 +6,13 @@ namespace Telvo::Zuzi::QEL::AIChat::Core {
 
 using RestApi::Protocol::RestApiManager;
 
-engine::Task<ServiceAnswer> Ask(ServiceCall call) {
+engine::Task<ServiceAnswer> SendRequest(ServiceCall call) {
     ServiceAnswer answer;
     const auto succeeded = [&answer](int64_t, const engine::HttpHeaders&, const std::string& text) {
         answer.body = text;
     };
     const auto failed = [&answer](int64_t status, const std::string& error) {
-        answer.error = error.empty() ? "No answer, status " + engine::ToText(status) : error;
+        answer.error = error.empty() ? "No response, status " + engine::ToText(status) : error;
     };
     try {
         call.headers.Set("X-Qor-Signature", RestApiManager::GetSignature(call.url, call.method));

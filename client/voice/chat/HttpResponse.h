@@ -8,7 +8,7 @@
 
 namespace Telvo::Zuzi::QEL::AIChat::Core {
 
-/// What the AI services wrap around each answer.
+/// The format of all responses from the AI services: an error code, a message and the data.
 template <typename T>
 struct HttpResponse {
     static constexpr const char* Success = "suc0000";
@@ -19,7 +19,7 @@ struct HttpResponse {
     bool Succeeded() const { return error_code == Success; }
     Protocol::AIError Error() const { return {error_code, error_msg}; }
 
-    /// An answer that can't be read counts as an error without a code.
+    /// Parses a response. If that fails, returns an error with an empty code.
     static HttpResponse Read(std::string_view text) {
         HttpResponse response;
         try {
@@ -28,9 +28,10 @@ struct HttpResponse {
             response.error_msg = json.GetValue("error_msg", "");
             if (response.Succeeded()) engine::ReadJson(json.At("data"), response.data);
         } catch (const engine::JsonError&) {
-            // Its text may quote the answer.
+            // Don't use the exception's text: it may quote the response, which can contain what the user has
+            // said.
             response.error_code.clear();
-            response.error_msg = "The answer can't be read";
+            response.error_msg = "Can't parse the response";
         }
         return response;
     }
@@ -39,27 +40,29 @@ struct HttpResponse {
 /// One request to an AI service.
 struct ServiceCall {
     std::string url, method = "POST", body;
-    /// Beside the signature.
+    /// Headers to send in addition to the signature, which SendRequest() adds.
     engine::HttpHeaders headers;
-    /// Says who is signed in; for our own servers only.
+    /// Whether to send the cookie that identifies the user. Set this only for our own servers.
     bool cookie = false;
-    /// Gets the answer in pieces.
+    /// Optional callback that gets the response in pieces while it arrives. `ServiceAnswer::body` is then
+    /// empty.
     RestApi::Protocol::HttpReceived onRecv;
 };
 
 struct ServiceAnswer {
-    /// Empty when an answer came.
+    /// Error message if the request has failed, otherwise empty.
     std::string error;
     std::string body;
 };
 
-/// Signs and sends it. Takes a frame at least, so that whoever is told may stop it.
-engine::Task<ServiceAnswer> Ask(ServiceCall call);
+/// Signs and sends a request. Even if the request fails at once, the result arrives in a later frame: by
+/// then, the caller has stored the task's handle and can stop the task.
+engine::Task<ServiceAnswer> SendRequest(ServiceCall call);
 
-/// The same for an answer in one piece. A failed transfer counts as an error without a code.
+/// Sends a request and parses the response. If the transfer fails, returns an error with an empty code.
 template <typename T>
-engine::Task<HttpResponse<T>> AskFor(ServiceCall call) {
-    const ServiceAnswer answer = co_await Ask(std::move(call));
+engine::Task<HttpResponse<T>> FetchResponse(ServiceCall call) {
+    const ServiceAnswer answer = co_await SendRequest(std::move(call));
     if (!answer.error.empty()) co_return HttpResponse<T>{.error_msg = answer.error};
     co_return HttpResponse<T>::Read(answer.body);
 }

@@ -10,7 +10,7 @@
 
 namespace Telvo::Zuzi::QEL::AIChat::Protocol {
 
-/// One conversation with an AI service.
+/// A session with an AI service.
 ///
 ///     const auto chat = ServiceManager::Get<IAIChatService>()->NewSmartChatSession();
 ///     chat->OnResult() += [](const AIResult<SmartChatResult>& result) { ... };
@@ -18,9 +18,9 @@ namespace Telvo::Zuzi::QEL::AIChat::Protocol {
 ///     chat->Start();
 ///     chat->TextChat("Where is the fountain?", {}, "", [](const std::string& soFar) { ... });
 ///
-/// It does one thing at a time, for as long as that takes, and reports everything through its event, failures
-/// too: no call throws or answers. What is cancelled or stopped reports nothing. A stopped session never
-/// works again. Main thread only.
+/// A session runs one request at a time, without a timeout. OnResult() reports all results and errors; the
+/// functions themselves never throw. A request that was cancelled or stopped reports nothing. A session can't
+/// be started again after Stop(). Main thread only.
 template <typename T>
 class IAISession {
 public:
@@ -35,16 +35,19 @@ public:
 
 class ISmartChatSession : public IAISession<SmartChatResult> {
 public:
-    /// With the whole answer so far, for as long as its owner is there.
+    /// Callback that gets the whole answer so far, each time a piece of it arrives. Not called any more once
+    /// the delegate's owner is destroyed.
     using Received = engine::Delegate<void(const std::string& answer)>;
 
-    /// Needed before the start.
+    /// Sets which skill answers the questions. A skill is a configuration of the service for one assistant.
+    /// Call this before Start().
     virtual void SetSkillId(const std::string& value) = 0;
     virtual void SetSessionId(const std::string& value) = 0;
-    /// Where to ask in place of the usual address, unless the answer is to come piece by piece.
+    /// Sets the URL for calls of TextChat() without `onRecv`. Calls with `onRecv` always use the default URL.
     virtual void SetCustomUrl(const std::string& value) = 0;
 
-    /// `extra` is a JSON object as text. With `onRecv` the answer comes piece by piece, and then as a result.
+    /// Sends a question. `extra` is a JSON object as text. If `onRecv` is set, it gets the answer so far each
+    /// time another piece arrives. OnResult() reports the whole answer at the end.
     virtual void TextChat(const std::string& content, const std::vector<std::string>& tags,
                           const std::string& extra, Received onRecv) = 0;
     virtual void CancelChat() = 0;
@@ -52,34 +55,37 @@ public:
 
 class ITtsSession : public IAISession<TtsResult> {
 public:
-    /// `streaming` speaks the pieces between Chinese punctuation one by one, with a result for each.
+    /// Converts text to speech. If `streaming` is true, splits the text at Chinese punctuation marks, and
+    /// reports a result for each piece.
     virtual void Tts(const std::string& text, TtsPronouncer pronouncer, int32_t speed, int32_t pitch,
                      int32_t volume, TtsFormat format, bool streaming) = 0;
     virtual void CancelTts() = 0;
 };
 
-/// Sound is 16 kHz, one channel, 16 bits, little-endian.
+/// A session for speech recognition. The sound must have 16 kHz, one channel and 16-bit little-endian
+/// samples.
 class IAsrSession : public IAISession<AsrResult> {};
 
 class IAsrStandardSession : public IAsrSession {
 public:
-    /// A whole recording: the first `len` bytes of `data`.
+    /// Recognises speech in a whole recording: the first `len` bytes of `data`.
     virtual void Asr(std::span<const uint8_t> data, int32_t len) = 0;
     virtual void CancelAsr() = 0;
 };
 
-/// Understands while somebody speaks. Its last result has EndOfAsr set, whatever went wrong; an error before
-/// it says why nothing was understood.
+/// Recognises speech while the user is speaking. The last result has `EndOfAsr` set, and comes even after an
+/// error. If there was an error and no text was recognised, the session reports the error just before the
+/// last result.
 class IAsrRealtimeSession : public IAsrSession {
 public:
-    /// The service's language model; read by Start().
+    /// Sets the service's language model. Call this before Start().
     virtual void SetLmId(int32_t value) = 0;
     virtual void WriteAudioData(std::span<const uint8_t> data, int32_t len) = 0;
-    /// Nobody speaks any more; what was said is still understood.
+    /// Tells the service that no more sound will follow. The results for the sound so far still arrive.
     virtual void FinishAudio() = 0;
 };
 
-/// For a dialogue service that others bring.
+/// A session with a dialogue service. The client doesn't implement this interface, but other modules may.
 class IUnitChatSession : public IAISession<UnitChatResult> {
 public:
     virtual void SetServiceId(const std::string& value) = 0;
@@ -90,12 +96,12 @@ public:
     virtual void CancelChat() = 0;
 };
 
-/// Makes sessions, each of which belongs to its caller alone.
+/// Creates sessions with AI services. Each call returns a new session.
 class IAIChatService : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"AIChatService", "AIChat"}; }
 
-    /// Whether smart chat asks the product's own servers, as the user who is signed in.
+    /// Returns whether smart chat uses the product's own servers, and sends them the user's cookie.
     virtual bool IsInternalEnv() const = 0;
     virtual void SetIsInternalEnv(bool value) = 0;
 

@@ -9,9 +9,10 @@ using engine::Format;
 
 void Log(std::string_view line) { APPFramework::Utility::LoggerUtils::Log(line, "AIChat"); }
 
-bool SessionLife::Refuse(std::string_view why, std::string_view operation, std::string message) {
+bool SessionState::Refuse(std::string_view why, std::string_view operation, std::string message) {
     Log(Format("{0} {1}, ignore {2}", m_words.session, why, operation));
-    // A listener that answers everything with the next request would hear refusals without end.
+    // Don't report an error while another one is being reported. Otherwise a listener that reacts to each
+    // error with a new request would cause endless recursion.
     if (!message.empty() && !std::exchange(m_refusing, true)) {
         ReportError({{}, std::move(message)});
         m_refusing = false;
@@ -19,7 +20,7 @@ bool SessionLife::Refuse(std::string_view why, std::string_view operation, std::
     return false;
 }
 
-bool SessionLife::MayStart() {
+bool SessionState::CanStart() {
     Log(Format("{0} Start", m_words.session));
     if (_isStopped)
         return Refuse("has already stopped", "Start", Format("{0} failed, already stopped", m_words.start));
@@ -27,7 +28,7 @@ bool SessionLife::MayStart() {
     return true;
 }
 
-bool SessionLife::MayWork(std::string_view operation) {
+bool SessionState::CheckRunning(std::string_view operation) {
     if (!_isStarted)
         return Refuse("not started", operation, Format("{0} failed, {1}", operation, m_words.notStarted));
     if (_isStopped)
@@ -35,9 +36,9 @@ bool SessionLife::MayWork(std::string_view operation) {
     return true;
 }
 
-bool SessionLife::MayRequest() {
+bool SessionState::CanRequest() {
     Log(Format("{0} {1}", m_words.session, m_words.request));
-    if (!MayWork(m_words.request)) return false;
+    if (!CheckRunning(m_words.request)) return false;
     if (m_beginning || _runningTask.Running()) {
         return Refuse(Format("previous {0} not finished", m_words.running), m_words.request,
                       Format("{0} failed, previous not finished", m_words.request));
@@ -45,7 +46,7 @@ bool SessionLife::MayRequest() {
     return true;
 }
 
-bool SessionLife::StopLife() {
+bool SessionState::StopSession() {
     Log(Format("{0} Stop", m_words.session));
     if (!_isStarted) return Refuse("has not started", "Stop");
     if (_isStopped) return Refuse("has already stopped", "Stop");
@@ -54,7 +55,7 @@ bool SessionLife::StopLife() {
     return true;
 }
 
-void SessionLife::CancelRequest() {
+void SessionState::CancelRequest() {
     Log(Format("{0} {1}", m_words.session, m_words.cancel));
     if (_runningTask.Running())
         _runningTask.Stop();
@@ -62,14 +63,14 @@ void SessionLife::CancelRequest() {
         Refuse(Format("previous {0} not running", m_words.idle), m_words.cancel);
 }
 
-void SessionLife::Run(engine::Task<> request) {
+void SessionState::Run(engine::Task<> request) {
     m_beginning = true;
     _runningTask =
-        APPFramework::Utility::App::Instance()->StartTask(Hold(shared_from_this(), std::move(request)));
+        APPFramework::Utility::App::Instance()->StartTask(RunRequest(shared_from_this(), std::move(request)));
     m_beginning = false;
 }
 
-engine::Task<> SessionLife::Hold(std::shared_ptr<SessionLife> self, engine::Task<> request) {
+engine::Task<> SessionState::RunRequest(std::shared_ptr<SessionState> self, engine::Task<> request) {
     try {
         co_await std::move(request);
     } catch (const std::exception& error) {

@@ -9,66 +9,71 @@
 
 namespace Telvo::Zuzi::QEL::AIChat {
 
-/// A line in the log as all of this module writes it. What users say, hear or type has no place there.
+/// Writes a line to the log, marked as coming from the AI chat. Never log what users say, hear or type.
 void Log(std::string_view line);
 
-/// How a kind of session speaks of itself. Callers may compare the texts, odd ones included.
+/// Words for the log lines and error messages of one kind of session. Callers may compare these messages, so
+/// keep even odd wordings.
 struct SessionWords {
     std::string_view session;
     std::string_view request = {}, cancel = {};
-    /// A request that runs, and one that doesn't.
+    /// Names for the request in log lines: "previous {running} not finished", "previous {idle} not running".
     std::string_view running = {}, idle = {};
     std::string_view start = "Start", notStarted = "not started";
 };
 
-/// What all kinds of sessions share: they are started once, run one request at a time, and are stopped for
-/// good. Each question logs the call, and says why when the answer is no.
-class SessionLife : public std::enable_shared_from_this<SessionLife> {
+/// The state of a session. A session is started once, runs one request at a time, and can't be used again
+/// after it was stopped. The functions that return a bool log the reason when they return false.
+class SessionState : public std::enable_shared_from_this<SessionState> {
 public:
-    SessionLife(const SessionLife&) = delete;
-    virtual ~SessionLife() = default;
+    SessionState(const SessionState&) = delete;
+    virtual ~SessionState() = default;
 
 protected:
-    explicit SessionLife(const SessionWords& words) : m_words(words) {}
+    explicit SessionState(const SessionWords& words) : m_words(words) {}
 
-    bool MayStart();
-    bool MayRequest();
-    /// For what belongs to no request.
-    bool MayWork(std::string_view operation);
-    /// False when there was nothing to stop.
-    bool StopLife();
+    bool CanStart();
+    bool CanRequest();
+    /// Returns whether the session is started and not stopped. Unlike CanRequest(), also returns true while a
+    /// request is running. `operation` names the caller's function in log lines and error messages.
+    bool CheckRunning(std::string_view operation);
+    /// Stops the session and its request. Returns false if the session isn't running.
+    bool StopSession();
     void CancelRequest();
 
-    /// Holds the session until the request has ended, and reports an error that it throws.
+    /// Runs a request, and keeps the session alive until the request has ended. Reports an exception as an
+    /// error.
     void Run(engine::Task<> request);
 
-    /// Logs why something is ignored, and reports the message where there is one. Always false.
+    /// Logs why `operation` is ignored. Reports `message` as an error unless it's empty. Always returns
+    /// false.
     bool Refuse(std::string_view why, std::string_view operation, std::string message = {});
     virtual void ReportError(Protocol::AIError error) = 0;
 
     bool _isStarted = false, _isStopped = false;
 
 private:
-    static engine::Task<> Hold(std::shared_ptr<SessionLife> self, engine::Task<> request);
+    static engine::Task<> RunRequest(std::shared_ptr<SessionState> self, engine::Task<> request);
 
     const SessionWords& m_words;
     engine::TaskHandle _runningTask;
-    /// The request runs to its first wait, and has no handle yet.
+    /// True while Run() starts a request. The request's first part runs before `_runningTask` is set; until
+    /// then, this flag prevents a second request.
     bool m_beginning = false;
     bool m_refusing = false;
 };
 
-/// The base of a session class. Made with std::make_shared.
+/// Base class of all sessions. Create sessions with std::make_shared.
 template <typename Interface>
-class Session : public Interface, public SessionLife {
+class Session : public Interface, public SessionState {
 public:
     using typename Interface::Result;
 
     engine::Event<const Result&>& OnResult() override { return m_onResult; }
-    void Stop() override { StopLife(); }
+    void Stop() override { StopSession(); }
 
 protected:
-    using SessionLife::SessionLife;
+    using SessionState::SessionState;
 
     void Report(const Result& result) { m_onResult.Raise(result); }
     void ReportError(Protocol::AIError error) override { Report({{}, std::move(error)}); }

@@ -15,7 +15,7 @@ using RestApi::Protocol::HttpProtocol;
 
 namespace {
 
-// ---- The service's records
+// ---- The service's responses
 
 struct ActionData {
     std::string say;
@@ -41,7 +41,7 @@ BOOST_DESCRIBE_STRUCT(Intent, (), (intent_name, slots))
 
 struct ChatResponseModel {
     std::string answer, task_id;
-    /// A text or a number.
+    /// The session's id. The service sends a string or a number.
     JsonData session_id;
     std::vector<ActionData> actions;
     std::vector<Intent> intents;
@@ -101,7 +101,7 @@ std::string Address(const char* path) {
            path;
 }
 
-/// Nobody else may see the login.
+/// Returns whether the address belongs to one of our own servers. Only these may get the user's cookie.
 bool IsOurs(const std::string& address) {
     const auto url = engine::Url::Parse(address);
     for (const std::string& base :
@@ -115,9 +115,10 @@ bool IsOurs(const std::string& address) {
 
 bool NeedCookies(const std::string& url) { return IsInternalEnv() && IsOurs(url); }
 
-// ---- An answer that comes in pieces
+// ---- Answers that arrive piece by piece
 
-/// Some services say in this way that they are still there, or that all is said.
+/// Returns whether an event has neither data nor an error. Some services send such events to keep the
+/// connection alive, or at the end of an answer.
 bool IsEmpty(const std::string& event) {
     try {
         const JsonData json = JsonData::Parse(event);
@@ -128,11 +129,13 @@ bool IsEmpty(const std::string& event) {
     }
 }
 
-/// Outlives the request when somebody stops that from inside a call.
+/// Collects an answer that arrives piece by piece. Keep this object in a std::shared_ptr: `onRecv` may cancel
+/// the request while Receive() is still running.
 struct StreamedAnswer {
     Protocol::ISmartChatSession::Received onRecv;
-    ChatEvents events;
-    /// What came without any event: an error is told as in a plain answer.
+    ChatEventParser events;
+    /// All text before the first event. If the response has no events, this is the whole response, for
+    /// example an error in JSON.
     std::string plain;
     std::string answer;
     std::optional<HttpResponse<ChatResponseModel>> last;
@@ -152,12 +155,12 @@ struct StreamedAnswer {
             damaged |= last->error_code.empty();
         });
         if (!last) plain += text;
-        engine::Tell(onRecv, answer);
+        engine::CallHook(onRecv, answer);
     }
     HttpResponse<ChatResponseModel> Finish() {
         if (!last) return HttpResponse<ChatResponseModel>::Read(plain);
-        // A text with a hole is none.
-        if (damaged || events.Unfinished()) return HttpResponse<ChatResponseModel>::Read("");
+        // If a part of the answer is missing, return an error. Read() makes one from an empty text.
+        if (damaged || events.IsUnfinished()) return HttpResponse<ChatResponseModel>::Read("");
         last->data.answer = answer;
         return *last;
     }
@@ -165,7 +168,8 @@ struct StreamedAnswer {
 
 }  // namespace
 
-void ChatEvents::Add(std::string_view text, const std::function<void(const std::string& json)>& onEvent) {
+void ChatEventParser::Add(std::string_view text,
+                          const std::function<void(const std::string& json)>& onEvent) {
     for (const char c : text) {
         if (m_depth == 0) {
             Search(c);
@@ -187,7 +191,7 @@ void ChatEvents::Add(std::string_view text, const std::function<void(const std::
     }
 }
 
-void ChatEvents::Search(char c) {
+void ChatEventParser::Search(char c) {
     constexpr std::string_view Mark = "data:";
     if (m_matched < Mark.size()) {
         m_matched = c == Mark[m_matched] ? m_matched + 1 : c == Mark[0];
@@ -236,13 +240,13 @@ engine::Task<SmartChatHandler::Result> SmartChatHandler::Chat(ChatRequest reques
         const auto stream = std::make_shared<StreamedAnswer>();
         stream->onRecv = std::move(onRecv);
         call.onRecv = [stream](const std::string& text) { stream->Receive(text); };
-        const ServiceAnswer end = co_await Ask(std::move(call));
+        const ServiceAnswer end = co_await SendRequest(std::move(call));
         if (end.error.empty())
             response = stream->Finish();
         else
             response.error_msg = end.error;
     } else {
-        response = co_await AskFor<ChatResponseModel>(std::move(call));
+        response = co_await FetchResponse<ChatResponseModel>(std::move(call));
     }
     Log("SmartChatHandler Chat response message=***");
     co_return ToResult(response);
@@ -251,7 +255,7 @@ engine::Task<SmartChatHandler::Result> SmartChatHandler::Chat(ChatRequest reques
 engine::Task<std::optional<SmartChatHandler::Result>> SmartChatHandler::CheckDrawTask(std::string taskId) {
     ServiceCall call{.url = CheckDrawUrl() + "?task_id=" + engine::EscapeValue(taskId), .method = "GET"};
     call.cookie = NeedCookies(call.url);
-    const auto response = co_await AskFor<CheckDrawTaskResponseModel>(std::move(call));
+    const auto response = co_await FetchResponse<CheckDrawTaskResponseModel>(std::move(call));
     Log("SmartChatHandler CheckDrawTask response message=***");
 
     std::optional<Result> result;

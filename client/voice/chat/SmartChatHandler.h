@@ -10,11 +10,13 @@ namespace Telvo::Zuzi::QEL::AIChat::Core {
 struct ChatRequest {
     std::string content;
     std::vector<std::string> tags;
-    /// A JSON object; any other text counts as an empty one.
+    /// A JSON object as text. Invalid JSON counts as an empty object.
     std::string extra;
 };
 
-/// Asks one skill of the smart-chat service. Where it asks is decided by the first request of each kind.
+/// Client of the smart-chat service. Sends all questions to the same skill, a configuration of the service.
+/// IAIChatService::IsInternalEnv() decides which URLs are used. Each URL is chosen when it's first needed,
+/// and stays the same afterwards.
 class SmartChatHandler {
 public:
     using Result = Protocol::AIResult<Protocol::SmartChatResult>;
@@ -22,9 +24,10 @@ public:
     SmartChatHandler(std::string skillId, std::string customUrl)
         : _skillId(std::move(skillId)), _customChatUrl(std::move(customUrl)) {}
 
-    /// A picture comes without its address: CheckDrawTask() tells when it's there.
+    /// Sends a question. If the answer is an image, the result only has its `TaskId`. Call CheckDrawTask()
+    /// with this id until the image is ready.
     engine::Task<Result> Chat(ChatRequest request, Protocol::ISmartChatSession::Received onRecv);
-    /// None while the picture is being made.
+    /// Returns the image's URL or an error. Returns std::nullopt while the service is still making the image.
     engine::Task<std::optional<Result>> CheckDrawTask(std::string taskId);
 
 private:
@@ -36,21 +39,22 @@ private:
     std::string _chatUrl, _streamChatUrl, _checkDrawUrl;
 };
 
-/// Finds the events of a stream, however it is cut: each is "data:" and a JSON object.
-class ChatEvents {
+/// Finds the events in a text stream. Each event consists of "data:" and a JSON object. The stream may be cut
+/// into pieces at any point.
+class ChatEventParser {
 public:
-    /// Calls `onEvent` with each object that ends in this text.
+    /// Reads the next piece of the stream. Calls `onEvent` with each JSON object that ends in this piece.
     void Add(std::string_view text, const std::function<void(const std::string& json)>& onEvent);
-    /// The stream stopped inside an object.
-    bool Unfinished() const { return m_depth > 0; }
+    /// Returns whether the text so far ends in the middle of an object.
+    bool IsUnfinished() const { return m_depth > 0; }
 
 private:
     void Search(char c);
 
     std::string m_event;
-    /// How much of "data:" has been seen.
+    /// Number of characters of "data:" that have been read in front of the next event.
     size_t m_matched = 0;
-    /// Of braces that are open.
+    /// The number of open braces.
     size_t m_depth = 0;
     bool m_inString = false, m_escaped = false;
 };

@@ -24,7 +24,7 @@ void SmartChatSession::Set(std::string& property, std::string_view name, const s
 }
 
 void SmartChatSession::Start() {
-    if (!MayStart()) return;
+    if (!CanStart()) return;
     if (_skillId.empty()) {
         Refuse("SkillId is empty", "Start", "Start failed, SkillId empty");
         return;
@@ -35,7 +35,7 @@ void SmartChatSession::Start() {
 
 void SmartChatSession::TextChat(const std::string& content, const std::vector<std::string>& tags,
                                 const std::string& extra, Received onRecv) {
-    if (MayRequest()) Run(DoTextChat({content, tags, extra}, std::move(onRecv)));
+    if (CanRequest()) Run(DoTextChat({content, tags, extra}, std::move(onRecv)));
 }
 
 engine::Task<> SmartChatSession::DoTextChat(Core::ChatRequest request, Received onRecv) {

@@ -5,13 +5,14 @@
 
 namespace Telvo::Zuzi::QEL::AIChat {
 
-/// Answers with a text, or with a picture that the service takes some time to make.
+/// A session with the smart-chat service. If the service answers with an image, the session waits until the
+/// image is ready, and then reports the result.
 class SmartChatSession : public Session<Protocol::ISmartChatSession> {
 public:
     SmartChatSession();
 
     void SetSkillId(const std::string& value) override { Set(_skillId, "SkillId", value); }
-    /// Kept for callers; the service is told none.
+    /// Stores the id, so that SessionId() returns it. It isn't sent to the service.
     void SetSessionId(const std::string& value) override { m_sessionId = value; }
     const std::string& SessionId() const { return m_sessionId; }
     void SetCustomUrl(const std::string& value) override { Set(_customUrl, "CustomUrl", value); }

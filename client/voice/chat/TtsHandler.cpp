@@ -13,7 +13,7 @@ using RestApi::Protocol::HttpProtocol;
 namespace {
 
 struct TtsResponseModel {
-    /// Base64.
+    /// The sound in Base64.
     std::string audio;
 };
 BOOST_DESCRIBE_STRUCT(TtsResponseModel, (), (audio))
@@ -49,7 +49,7 @@ engine::Task<Protocol::AIResult<std::string>> TtsHandler::Tts(std::string text, 
     body["volume"] = how.volume;
     Log("TtsHandler Tts request body=***");
     ServiceCall call{.url = TtsUrl(), .body = body.Write(), .headers = {{"Response-Type", "sync"}}};
-    const auto response = co_await AskFor<TtsResponseModel>(std::move(call));
+    const auto response = co_await FetchResponse<TtsResponseModel>(std::move(call));
     Log("TtsHandler Tts response message=***");
 
     Protocol::AIResult<std::string> result;

@@ -5,17 +5,17 @@
 
 namespace Telvo::Zuzi::QEL::AIChat::Core {
 
-/// How to speak. The numbers are the service's own.
+/// Options for speech synthesis. The service defines what the numbers mean.
 struct TtsRequest {
     Protocol::TtsPronouncer pronouncer;
     Protocol::TtsFormat format;
     int32_t speed, pitch, volume;
 };
 
-/// Asks the synthesis service, one piece of text at a time.
+/// Client of the speech synthesis service. Each request converts one piece of text.
 class TtsHandler {
 public:
-    /// Gives the sound's bytes.
+    /// Converts `text` to speech. Returns the sound as bytes in the format that `how` asks for.
     engine::Task<Protocol::AIResult<std::string>> Tts(std::string text, TtsRequest how);
 
     static const char* GetFormatString(Protocol::TtsFormat format);

@@ -15,7 +15,7 @@ constexpr SessionWords SpeechWords = {.session = "TtsSession",
 
 constexpr std::string_view Delimiters[] = {"。", "，", "；", "！", "？"};
 
-/// Without the wide blanks of Chinese texts either.
+/// Removes white space from both ends, including the wide spaces of Chinese texts.
 std::string_view TrimAll(std::string_view text) {
     constexpr std::string_view Wide = "\u3000";
     for (;;) {
@@ -34,14 +34,14 @@ std::string_view TrimAll(std::string_view text) {
 TtsSession::TtsSession() : Session(SpeechWords) {}
 
 void TtsSession::Start() {
-    if (!MayStart()) return;
+    if (!CanStart()) return;
     _isStarted = true;
     _handler.emplace();
 }
 
 void TtsSession::Tts(const std::string& text, Protocol::TtsPronouncer pronouncer, int32_t speed,
                      int32_t pitch, int32_t volume, Protocol::TtsFormat format, bool streaming) {
-    if (MayRequest()) Run(DoTts(SplitText(text, streaming), {pronouncer, format, speed, pitch, volume}));
+    if (CanRequest()) Run(DoTts(SplitText(text, streaming), {pronouncer, format, speed, pitch, volume}));
 }
 
 std::vector<std::string> TtsSession::SplitText(const std::string& text, bool streaming) {
@@ -59,10 +59,11 @@ engine::Task<> TtsSession::DoTts(std::vector<std::string> pieces, Core::TtsReque
         const auto count = static_cast<int32_t>(i) + 1;
         Protocol::TtsResult result{.Index = i + 1 == pieces.size() ? -count : count};
         const std::string piece(TrimAll(pieces[i]));
-        // A piece that fails is silent, and the others are still heard.
+        // If a piece fails, report it without sound and go on with the next one.
         result.Data = (co_await _handler->Tts(piece, how)).Data.value_or("");
         Report({std::move(result), {}});
-        // Whoever was told may have stopped it.
+        // Wait for the next frame before the next piece. If a listener has stopped the session, this task
+        // ends here.
         if (i + 1 < pieces.size()) co_await engine::NextFrame();
     }
 }

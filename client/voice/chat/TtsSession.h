@@ -14,7 +14,8 @@ public:
              int32_t volume, Protocol::TtsFormat format, bool streaming) override;
     void CancelTts() override { CancelRequest(); }
 
-    /// The pieces that are spoken one by one; marks between them go.
+    /// Splits the text at Chinese punctuation marks, and removes them. If `streaming` is false, returns the
+    /// whole text.
     static std::vector<std::string> SplitText(const std::string& text, bool streaming);
 
 private:

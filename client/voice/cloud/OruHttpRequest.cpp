@@ -30,7 +30,7 @@ const char* OruHttpRequest::ContentType() const {
     return BodyType == BodyFormat::Formed ? "application/x-www-form-urlencoded" : "application/json";
 }
 
-engine::HttpCall OruHttpRequest::MakeCall(std::string url, int timeout) const {
+engine::HttpCall OruHttpRequest::ToHttpCall(std::string url, int timeout) const {
     engine::HttpCall call{.method = Method,
                           .url = std::move(url),
                           .headers = Headers,
@@ -48,20 +48,20 @@ engine::HttpCall OruHttpRequest::MakeCall(std::string url, int timeout) const {
     return call;
 }
 
-engine::HttpCall OruHttpRequest::GenerateSpeechRequest(int timeout) const { return MakeCall(Uri, timeout); }
+engine::HttpCall OruHttpRequest::GenerateSpeechRequest(int timeout) const { return ToHttpCall(Uri, timeout); }
 
 engine::HttpCall OruHttpRequest::GenerateDevWebRequest(const std::string& token, int timeout) {
     Querys.Set("access_token", token);
-    return MakeCall(UriWithQuery(), timeout);
+    return ToHttpCall(UriWithQuery(), timeout);
 }
 
 engine::HttpCall OruHttpRequest::GenerateCloudRequest(const std::string& ak, const std::string& sk,
                                                       int timeout) const {
     constexpr int SecondsValid = 1200;
-    engine::HttpCall call = MakeCall(UriWithQuery(), timeout);
+    engine::HttpCall call = ToHttpCall(UriWithQuery(), timeout);
     const std::string signature =
         NetUtils::Sign(ak, sk, SecondsValid, CanonicalRequest(), "content-type;host");
-    // The time that was signed follows the scheme's name and the key.
+    // Take the time from the signature, which looks like "scheme/key/time/...".
     call.headers.Set("x-qor-date", engine::Split(signature, "/").at(2));
     call.headers.Set("Authorization", signature);
     return call;
@@ -70,7 +70,7 @@ engine::HttpCall OruHttpRequest::GenerateCloudRequest(const std::string& ak, con
 std::string OruHttpRequest::CanonicalRequest() const {
     const auto url = engine::Url::Parse(Uri);
     if (!url) throw engine::InvalidArgumentError("Only an absolute address can be signed");
-    // "a" comes before "a-b", but "a=" after "a-b=".
+    // Sort before joining names and values: "a" comes before "a-b", but "a=" comes after "a-b=".
     std::vector<std::pair<std::string, std::string>> sorted;
     for (const auto& [name, value] : Querys) {
         if (name != "authorization") sorted.emplace_back(UriEncode(name, false), UriEncode(value, true));

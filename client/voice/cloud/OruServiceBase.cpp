@@ -16,7 +16,7 @@ namespace {
 
 int64_t UtcMilliseconds() { return engine::Application::Get().clock.UtcMilliseconds(); }
 
-/// A token with this scope may be used in place of a signature.
+/// A token with this scope can be used instead of a signature.
 constexpr const char* OruScope = "plimb_all_scope";
 
 }  // namespace
@@ -32,7 +32,7 @@ engine::Task<> OruServiceBase::Authorise(bool speech) {
     if (!NeetAuth()) co_return;
     const JsonData answer = co_await OpenApiFetchToken(speech);
     if (!answer.IsNone()) {
-        // A second less than it is good for.
+        // Stop using the token a second before it expires.
         constexpr int64_t Year = 365 * 24 * 3600;
         const int64_t lifetime = std::clamp<int64_t>(answer.At("expires_in").ToLong(), 0, Year);
         ExpireAt = UtcMilliseconds() + (lifetime - 1) * 1000;
@@ -63,7 +63,7 @@ engine::Task<JsonData> OruServiceBase::OpenApiFetchToken(bool speech) {
         if (speech)
             engine::LogError("Failed to request token. {0}", answer.GetValue("error_description", ""));
     } catch (const engine::JsonError&) {
-        engine::LogError("Failed to request token. The answer can't be read");
+        engine::LogError("Failed to request token. Can't parse the response");
     }
     co_return JsonData();
 }
@@ -86,8 +86,8 @@ engine::Task<> OruServiceBase::PostAction(OruHttpRequest request) {
     try {
         Result = JsonData::Parse(answer.body);
     } catch (const engine::JsonError&) {
-        // The text may hold what was said.
-        engine::LogError("The answer can't be read: ***");
+        // Don't log the response: it may contain what the user said.
+        engine::LogError("Can't parse the response: ***");
     }
     if (Result.IsNone()) engine::LogError("Empty response, please check input");
 }

@@ -5,29 +5,30 @@
 
 namespace LOM::Moxel {
 
-/// What a caller brings to use the cloud's services. No key may reach the log.
+/// Servers and keys for a cloud service. Never log the keys.
 struct OruAccount {
-    /// Where tokens are given out, and where the service itself is: "https://host".
+    /// `tokenServer`: the server that issues tokens. `server`: the server of the service itself. Both look
+    /// like "https://host".
     std::string tokenServer, server;
     std::string ApiKey, SecretKey;
 };
 
-/// A client of one of the cloud's services: it fetches a token when it needs one, and signs its requests
-/// where the service gives it none.
+/// Base class for clients of cloud services. It fetches a token for the requests when it needs one. If the
+/// token server doesn't issue a suitable token, the client signs its requests instead.
 ///
-/// Nothing is thrown: the outcome stands in the client's members once a task has ended. One request at a
-/// time.
+/// The tasks throw no exceptions. When a task has ended, the result is in the members of the client. Run only
+/// one request at a time.
 class OruServiceBase {
 public:
     explicit OruServiceBase(OruAccount account);
     virtual ~OruServiceBase() = default;
     OruServiceBase(const OruServiceBase&) = delete;
 
-    /// Writes the address of each request to the log.
+    /// Whether to log the address of each request.
     bool DebugLog = false;
-    /// Of a request, in seconds.
+    /// Timeout of a request, in seconds (not milliseconds). The default is almost 17 hours.
     int32_t Timeout = 60000;
-    /// The last answer that could be read.
+    /// The latest response that was valid JSON.
     engine::JsonData Result;
 
 protected:
@@ -35,13 +36,14 @@ protected:
     virtual engine::HttpCall GenerateWebRequest(OruHttpRequest& request);
     virtual engine::Task<> PostAction(OruHttpRequest request);
 
-    /// `speech` takes a token of any scope, and tells when there is none.
+    /// Fetches a token if there is no valid one. If `speech` is true, accepts a token with any scope, and
+    /// logs an error if the response has no token.
     engine::Task<> Authorise(bool speech);
     engine::Task<engine::HttpAnswer> SendRequet(OruHttpRequest request);
 
     const OruAccount m_account;
     std::string Token;
-    /// Asks with the token instead of a signature.
+    /// Whether requests use the token instead of a signature.
     bool IsDev = false;
 
 private:
@@ -49,11 +51,11 @@ private:
     engine::Task<engine::JsonData> OpenApiFetchToken(bool speech);
 
     bool HasDoneAuthoried = false;
-    /// In milliseconds of UTC.
+    /// Time when the token expires, in milliseconds since 1970 UTC.
     int64_t ExpireAt;
 };
 
-/// The base of the speech services, which want the token in the body.
+/// Base class for clients of the speech services, which expect the token in the body of the request.
 class Base : public OruServiceBase {
 public:
     explicit Base(OruAccount account) : OruServiceBase(std::move(account)) { IsDev = true; }
@@ -61,7 +63,7 @@ public:
 protected:
     engine::Task<> DoAuthorization() override { return Authorise(true); }
     engine::HttpCall GenerateWebRequest(OruHttpRequest& request) override;
-    /// Who speaks, for the service: 47 characters.
+    /// Returns an id of the user for the speech services: 47 characters that are made from the token.
     std::string Cuid() const;
 };
 

@@ -99,7 +99,7 @@ engine::Task<> TTS::PostAction(OruHttpRequest request) {
             Idx = json.GetValue("idx", Idx);
         } catch (const engine::JsonError&) {
             ErrorCode = NoAnswer;
-            ErrorMsg = "The answer can't be read";
+            ErrorMsg = "Can't parse the response";
             engine::LogError("{0}", ErrorMsg);
         }
     } else if (!answer.Succeeded()) {
@@ -107,7 +107,7 @@ engine::Task<> TTS::PostAction(OruHttpRequest request) {
         ErrorMsg = answer.error;
     } else if (type.starts_with("text/")) {
         ErrorCode = NoAnswer;
-        ErrorMsg = "The answer is a page, no sound";
+        ErrorMsg = "The response is a web page instead of sound";
     } else {
         ErrorCode = 0;
         Data = answer.body;

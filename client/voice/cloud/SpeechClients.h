@@ -4,12 +4,12 @@
 
 #include "client/voice/cloud/OruServiceBase.h"
 
-// The cloud's own speech services, for downloaded scripts that have keys of their own. `options` are an
-// object whose members go into the request, or none.
+// Clients of a cloud provider's speech services, for downloaded scripts that have their own keys. In all
+// functions, `options` is a JSON object whose members are added to the request. It may be null.
 
 namespace LOM::Moxel {
 
-/// Understands recordings:
+/// Speech recognition for recordings:
 ///
 ///     ASR asr({tokenServer, server, apiKey, secretKey});
 ///     co_await asr.Recognize(pcm, "pcm", 16000, {});
@@ -19,10 +19,11 @@ public:
     using Base::Base;
 
     engine::Task<> Recognize(std::string data, std::string format, int32_t rate, engine::JsonData options);
-    /// A recording that is to be had at an address; `callback` is the address that gets the text.
+    /// Recognises a recording that the service downloads from `url`. The service sends the text to the
+    /// address `callback`.
     engine::Task<> Recognize(std::string url, std::string callback, std::string format, int32_t rate,
                              engine::JsonData options);
-    /// With a better model.
+    /// Recognises the recording `data`, like the first Recognize(), but with a better model.
     engine::Task<> RecognizePro(std::string data, std::string format, int32_t rate, int32_t devPid,
                                 engine::JsonData options);
 
@@ -32,12 +33,12 @@ private:
     OruHttpRequest DefaultRequest(const char* path) const;
 };
 
-/// Speaks a text.
+/// Speech synthesis. When Synthesis() has ended, the sound is in `Data`.
 class TTS : public Base {
 public:
     using Base::Base;
 
-    // Of the last request; a failure leaves the sound of the one before.
+    // The result of the last request. If a request fails, `Data` keeps the sound of the previous one.
 
     int32_t ErrorCode = 0;
     std::string ErrorMsg, Sn;

@@ -13,32 +13,33 @@ class JsonData;
 
 namespace LOM::Moxel {
 
-/// One spoken sentence: its sound, and the face for each moment of it.
+/// A spoken sentence: its sound, and the face for each frame of its animation.
 class BlendShapesData {
 public:
-    /// Weights from 0 to 1.
+    /// Blend shapes with their weights, from 0 to 1.
     using Face = std::vector<std::pair<Ivra::BlendShapeName, float>>;
-    /// Ten minutes; what comes after them is dropped.
-    static constexpr size_t MostFrames = 15000;
+    /// Maximum number of frames in a sentence: ten minutes. Later frames are dropped.
+    static constexpr size_t MaxFrames = 15000;
 
-    /// `length` is the number of frames that are announced.
+    /// `content` is the text of the sentence. `length` is the expected number of frames.
     explicit BlendShapesData(std::string content = {}, int64_t length = 0);
 
     const std::string Content;
-    /// Seconds that each frame is shown.
+    /// Duration of a frame in seconds.
     const float BsGap = 0.04f;
     std::vector<Face> BsValues;
-    /// None until the last frame has come.
+    /// The sound of the whole sentence. Null until MergeVoiceByPCM() is called after the last frame.
     engine::Asset<engine::AudioClip> AudioClipMV;
 
-    /// How many frames have come.
+    /// Returns how many frames have been added.
     size_t Length() const { return BsValues.size(); }
-    /// {"audio": a WAV file in Base64, "values": {"jawOpen": 0.5}}. Throws a JsonError or a CryptoError.
+    /// Adds a frame: {"audio": a WAV file in Base64, "values": {"jawOpen": 0.5}}. Throws a JsonError or a
+    /// CryptoError if the frame is invalid.
     void AddFrame(const engine::JsonData& frame);
     void MergeVoiceByPCM();
 
 private:
-    /// 16 kHz, one channel, 16 bits.
+    /// The sound of all frames so far: 16 kHz, one channel, 16 bits.
     std::string m_pcm;
 };
 

@@ -34,13 +34,13 @@ engine::Task<> VoiceExpression::Play(std::shared_ptr<const BlendShapesData> data
     m_source->Stop();
     m_source->SetClip(data->AudioClipMV);
     if (data->AudioClipMV) m_source->Play();
-    // It may have been cut off in the middle of a word.
+    // Without frames, reset the face: the previous sentence may have stopped in the middle of a word.
     if (data->Length() == 0) ResetBlendShape();
     const double start = engine::Now();
     size_t frame = 0;
     while (frame < data->Length()) {
         for (const auto& [shape, weight] : data->BsValues[frame])
-            SetKnown(static_cast<size_t>(shape), weight * 100);
+            SetShapeWeight(static_cast<size_t>(shape), weight * 100);
         co_await Ivra::CoroWaitManager::WaitForEndOfFrame();
         frame = static_cast<size_t>(std::nearbyint((engine::Now() - start) / data->BsGap));
     }

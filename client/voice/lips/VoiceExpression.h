@@ -6,10 +6,12 @@
 
 namespace LOM::Moxel {
 
-/// A face that speaks. Stands on an object above the face's meshes; the voice comes from there.
+/// A face that speaks. Add this component to the parent of the face's meshes, or to another object above them
+/// in the hierarchy. The voice comes from that object.
 class VoiceExpression : public Ivra::BlendShapeModel {
 public:
-    /// Says a sentence in place of the one that is being said. One without frames makes the face silent.
+    /// Stops the previous sentence, and speaks a new one. To silence the face, pass a sentence without
+    /// frames.
     void SetBlendShapeValues(std::shared_ptr<const BlendShapesData> data);
     bool Speaking() const { return m_playing.Running(); }
 
@@ -20,7 +22,7 @@ public:
     BOOST_DESCRIBE_CLASS(VoiceExpression, (Ivra::BlendShapeModel), (), (m_source), ())
 
 protected:
-    /// Made where the template names none.
+    /// The voice's audio source. OnEnabled() creates it if the object's template doesn't set this field.
     engine::Ref<engine::AudioSource> m_source;
 
 private:

@@ -12,17 +12,19 @@ using engine::SocketState;
 
 namespace {
 
-/// Messages may come much faster than anybody needs them; no frame has to wait for all of them.
-constexpr std::chrono::milliseconds TimeOfFrame{2};
+/// Maximum time for reading messages in each frame. Messages may arrive much faster than they're needed, so
+/// the next frames can read the remaining ones.
+constexpr std::chrono::milliseconds MaxReadTime{2};
 constexpr size_t LargestMessage = 4 << 20;
 
 }  // namespace
 
 WebSocketLink::WebSocketLink(std::string url) : m_uri(std::move(url)) {
     Ivra::UpdateManager::GetInstance().AddCallBack({m_life, [this] {
-                                                        // A listener may let go of the last holder.
+                                                        // Keep this object alive: a listener may release the
+                                                        // last reference to it.
                                                         const auto self = weak_from_this().lock();
-                                                        Step();
+                                                        Update();
                                                     }});
 }
 
@@ -73,19 +75,19 @@ void WebSocketLink::Abort() {
         engine::LogInfo("未建立链接！");
 }
 
-void WebSocketLink::Fail(const std::string& error) {
+void WebSocketLink::OnConnectionFailed(const std::string& error) {
     engine::LogError("网络报错信息:{0}\n网络链接状态:{1}", error, engine::EnumName(State()));
     m_part = nullptr;
     m_client = nullptr;
 }
 
-void WebSocketLink::Step() {
+void WebSocketLink::Update() {
     if (m_opening) {
         if (m_opening->KeepWaiting()) return;
         const auto opened = std::exchange(m_opening, nullptr);
         if (!opened->Error().empty()) {
             engine::LogError("网络地址URL:{0}", m_uri);
-            return Fail(opened->Error());
+            return OnConnectionFailed(opened->Error());
         }
         for (std::string& text : std::exchange(m_waiting, {})) m_client->SendText(std::move(text));
     }
@@ -93,19 +95,19 @@ void WebSocketLink::Step() {
 }
 
 void WebSocketLink::Receive() {
-    const auto end = std::chrono::steady_clock::now() + TimeOfFrame;
+    const auto end = std::chrono::steady_clock::now() + MaxReadTime;
     while (State() == SocketState::Open && !m_opening) {
         if (!m_part) m_part = m_client->Receive(LargestMessage);
         if (m_part->KeepWaiting()) return;
         const auto part = std::exchange(m_part, nullptr);
-        if (!part->Error().empty()) return Fail(part->Error());
+        if (!part->Error().empty()) return OnConnectionFailed(part->Error());
         m_result += part->bytes;
-        if (m_result.size() > LargestMessage) return Fail("The message is too long");
+        if (m_result.size() > LargestMessage) return OnConnectionFailed("The message is too long");
         if (!part->last || m_result.empty()) continue;
         try {
             ParseResult(std::exchange(m_result, {}));
         } catch (const std::exception& error) {
-            return Fail(error.what());
+            return OnConnectionFailed(error.what());
         }
         if (std::chrono::steady_clock::now() >= end) return;
     }

@@ -8,35 +8,36 @@
 
 namespace LOM::Moxel {
 
-/// A line for text messages that is opened again whenever somebody needs it.
+/// A WebSocket connection for text messages. Sending a message opens the connection again if it was lost.
 ///
-/// It works once a frame, on the main thread, until it goes. Made with std::make_shared when its listeners
-/// may let go of it.
+/// This object handles incoming messages once a frame on the main thread. If a listener may release the last
+/// reference to this object, create it with std::make_shared.
 class WebSocketLink : public std::enable_shared_from_this<WebSocketLink> {
 public:
     explicit WebSocketLink(std::string url);
     virtual ~WebSocketLink() = default;
     WebSocketLink(const WebSocketLink&) = delete;
 
-    /// None without a socket.
+    /// Returns SocketState::None if there is no socket.
     engine::SocketState State() const { return m_client ? m_client->State() : engine::SocketState::None; }
 
-    /// Begins to open a new line in place of the present one. False without a network.
+    /// Drops the current connection and starts to open a new one. Returns false if the device is offline.
     virtual bool Connect();
-    /// The same, unless a line is there or on its way.
+    /// Calls Connect() unless a connection is open or being opened. Returns false if the device is offline.
     bool Reconnection();
-    /// Waits for a line that is on its way; when that fails, it's lost.
+    /// Sends a message, and opens a connection first if there is none. If it can't be opened, drops the
+    /// message.
     void SendRequest(std::string text);
     void Close();
     void Abort();
 
 protected:
-    /// Once a frame.
-    virtual void Step();
-    /// A whole message. An error ends the line.
+    /// Called once a frame.
+    virtual void Update();
+    /// Handles a whole message. If this function throws, the connection is dropped.
     virtual void ParseResult(const std::string& /*message*/) {}
-    /// The line couldn't be had, or has ended by itself.
-    virtual void Fail(const std::string& error);
+    /// Called when the connection can't be opened, or was lost.
+    virtual void OnConnectionFailed(const std::string& error);
 
 private:
     static bool IsNetworkReachability();
@@ -45,11 +46,11 @@ private:
     const std::string m_uri;
     const std::shared_ptr<char> m_life = std::make_shared<char>();
     std::unique_ptr<engine::WebSocket> m_client;
-    /// While the line is on its way.
+    /// Set while the connection is being opened, otherwise null.
     std::shared_ptr<engine::SocketStep> m_opening;
     std::vector<std::string> m_waiting;
     std::shared_ptr<engine::SocketPart> m_part;
-    /// The message that is coming in.
+    /// The part of the current message that has already arrived.
     std::string m_result;
 };
 

@@ -16,10 +16,11 @@ using engine::SocketState;
 namespace {
 
 constexpr double HeartBeat = 10, LongestPause = 30;
-/// A minute of speech takes 4 MB.
-constexpr size_t MostSentences = 30;
+/// Maximum number of sentences in the cache. A minute of speech takes 4 MB.
+constexpr size_t MaxSentences = 30;
 
-/// Members that are none are left out; the body is JSON inside of a text.
+/// Returns a message for the service. Leaves out `render` and `body` if they're null. The body is sent as
+/// JSON inside a string.
 std::string Message(const char* id, const char* action, const char* render, const JsonData& body) {
     JsonData message;
     message["requestId"] = id;
@@ -49,7 +50,7 @@ WebSocketOfVTA::WebSocketOfVTA(const std::string& server, const std::string& app
 WebSocketOfVTA::WebSocketOfVTA(const Telvo::Zuzi::QEL::Deployment& deployment)
     : WebSocketOfVTA("wss://" + deployment.lipSyncHost, deployment.lipSyncAppId, deployment.lipSyncAppKey) {}
 
-// ---- The line
+// ---- The connection
 
 void WebSocketOfVTA::GiveUpRequests() {
     for (const Request& lost : std::exchange(m_requests, {})) lost.answer(nullptr);
@@ -57,8 +58,8 @@ void WebSocketOfVTA::GiveUpRequests() {
     m_receiving = nullptr;
 }
 
-void WebSocketOfVTA::Fail(const std::string& error) {
-    WebSocketLink::Fail(error);
+void WebSocketOfVTA::OnConnectionFailed(const std::string& error) {
+    WebSocketLink::OnConnectionFailed(error);
     GiveUpRequests();
 }
 
@@ -70,9 +71,9 @@ bool WebSocketOfVTA::Connect() {
     return true;
 }
 
-void WebSocketOfVTA::Step() {
+void WebSocketOfVTA::Update() {
     SendHeartBeat();
-    WebSocketLink::Step();
+    WebSocketLink::Update();
 }
 
 void WebSocketOfVTA::SendHeartBeat() {
@@ -89,7 +90,7 @@ void WebSocketOfVTA::SendHeartBeat() {
     }
 }
 
-// ---- What is asked
+// ---- Requests
 
 int32_t WebSocketOfVTA::SetGender(Ivra::GenderType gender) {
     return gender == Ivra::GenderType::Female ? 4117 : 106;
@@ -101,18 +102,19 @@ void WebSocketOfVTA::Send(const std::string& text, Ivra::GenderType gender,
     Send(text, gender);
 }
 
-engine::Answer<WebSocketOfVTA::Sentence> WebSocketOfVTA::Send(const std::string& text,
-                                                              Ivra::GenderType gender) {
-    const engine::Answer<Sentence> answer;
+engine::AwaitableCallback<WebSocketOfVTA::Sentence> WebSocketOfVTA::Send(const std::string& text,
+                                                                         Ivra::GenderType gender) {
+    const engine::AwaitableCallback<Sentence> answer;
     if (!Reconnection()) {
         answer(nullptr);
         return answer;
     }
     const std::string& tag = AboutGender::GenderTag.at(static_cast<size_t>(gender));
     const std::string key = KeyOf(text, tag);
-    if (const auto known = std::ranges::find(m_voiceData, key, &Known::first); known != m_voiceData.end()) {
+    if (const auto known = std::ranges::find(m_voiceData, key, &CacheEntry::first);
+        known != m_voiceData.end()) {
         const Sentence sentence = known->second;
-        Keep(key, sentence);
+        AddToCache(key, sentence);
         answer(sentence);
         LasthAction.Raise(sentence);
         return answer;
@@ -126,20 +128,20 @@ engine::Answer<WebSocketOfVTA::Sentence> WebSocketOfVTA::Send(const std::string&
     return answer;
 }
 
-void WebSocketOfVTA::Keep(const std::string& key, const Sentence& sentence) {
-    std::erase_if(m_voiceData, [&](const Known& known) { return known.first == key; });
-    if (m_voiceData.size() == MostSentences) m_voiceData.pop_front();
+void WebSocketOfVTA::AddToCache(const std::string& key, const Sentence& sentence) {
+    std::erase_if(m_voiceData, [&](const CacheEntry& entry) { return entry.first == key; });
+    if (m_voiceData.size() == MaxSentences) m_voiceData.pop_front();
     m_voiceData.emplace_back(key, sentence);
 }
 
 WebSocketOfVTA::Sentence WebSocketOfVTA::operator[](const std::string& key) const {
-    const auto found = std::ranges::find(m_voiceData, key, &Known::first);
+    const auto found = std::ranges::find(m_voiceData, key, &CacheEntry::first);
     if (found != m_voiceData.end()) return found->second;
     engine::LogInfo("***不存在!");
     return nullptr;
 }
 
-// ---- What comes
+// ---- Incoming messages
 
 void WebSocketOfVTA::ParseResult(const std::string& message) {
     const JsonData result = JsonData::Parse(message);
@@ -150,15 +152,18 @@ void WebSocketOfVTA::ParseResult(const std::string& message) {
         if (const JsonData* outcome = result.GetValue("message"))
             AuthAction.Raise(outcome->ToString() == "success");
     } else if (action == "DOWN_SUBTITLE") {
-        TakeSubtitle(JsonData::Parse(result.At("body").AsText()).At("content").AsText());
+        BeginSentence(JsonData::Parse(result.At("body").AsText()).At("content").AsText());
     } else if (action == "THREEJS") {
-        TakeFrame(JsonData::Parse(result.At("body").AsText()));
+        HandleFrame(JsonData::Parse(result.At("body").AsText()));
     }
 }
 
-void WebSocketOfVTA::TakeSubtitle(const std::string& content) {
-    // Requests before this one will never be answered. The service may also write a sentence in its own way.
+void WebSocketOfVTA::BeginSentence(const std::string& content) {
+    // If the previous sentence is still incomplete, its request gets null.
     m_answer(nullptr);
+    // Find the request for this sentence. The service answers in the order of the requests, so it has skipped
+    // all requests before this one. If no request has the same text, the service has changed the wording, and
+    // the sentence belongs to the oldest request.
     if (std::ranges::count(m_requests, content, &Request::text) > 0) {
         for (; m_requests.front().text != content; m_requests.pop_front()) m_requests.front().answer(nullptr);
     }
@@ -174,7 +179,7 @@ void WebSocketOfVTA::TakeSubtitle(const std::string& content) {
     DownSubtitleAction.Raise(m_content);
 }
 
-void WebSocketOfVTA::TakeFrame(const JsonData& body) {
+void WebSocketOfVTA::HandleFrame(const JsonData& body) {
     if (body.GetValue("initial", false)) {
         m_receiving = std::make_shared<BlendShapesData>(m_content, body.GetValue("frame_size", int64_t{0}));
         InitialAction.Raise();
@@ -184,7 +189,7 @@ void WebSocketOfVTA::TakeFrame(const JsonData& body) {
     if (!body.GetValue("last", false)) return;
     m_receiving->MergeVoiceByPCM();
     const Sentence sentence = std::exchange(m_receiving, nullptr);
-    Keep(m_contentKey, sentence);
+    AddToCache(m_contentKey, sentence);
     m_answer(sentence);
     LasthAction.Raise(sentence);
 }

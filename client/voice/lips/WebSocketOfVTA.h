@@ -7,7 +7,7 @@
 #include "client/voice/lips/BlendShapesData.h"
 #include "client/voice/lips/WebSocketLink.h"
 #include "engine/base/Event.h"
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 
 namespace Telvo::Zuzi::QEL {
 struct Deployment;
@@ -15,75 +15,85 @@ struct Deployment;
 
 namespace LOM::Moxel {
 
-/// Has sentences spoken by the lip-sync service, and keeps the last ones.
+/// Client of the lip-sync service, which turns text into a voice and a speaking face. Keeps the latest
+/// sentences in a cache.
 ///
 ///     const auto lips = std::make_shared<WebSocketOfVTA>(Deployment::Read());
-///     const auto hello = co_await lips->Send("Hello", GenderType::Female).Within(10);
+///     const auto hello = co_await lips->Send("Hello", GenderType::Female).WithTimeout(10);
 ///     if (hello && *hello) face->SetBlendShapeValues(*hello);
 ///
-/// The service speaks what it is sent one after the other, also what nobody waits for any more. The line is
-/// opened in the next frame already, and kept.
+/// The service handles one request after another, even if the caller has stopped waiting for the result. The
+/// client connects in the frame after its creation and stays connected, so that the first request doesn't
+/// have to wait.
 class WebSocketOfVTA : public WebSocketLink {
 public:
     using Sentence = std::shared_ptr<const BlendShapesData>;
 
     explicit WebSocketOfVTA(const Telvo::Zuzi::QEL::Deployment& deployment);
-    /// `server` is a scheme and a host: "wss://host". The other two are the client's own at the service.
+    /// `server` is a scheme and a host, such as "wss://host". The service has issued `appId` and `appKey` to
+    /// the client.
     WebSocketOfVTA(const std::string& server, const std::string& appId, const std::string& appKey);
 
-    /// Whether the service knows us.
+    /// Raised after connecting. The argument tells whether the service has accepted `appId` and `appKey`.
     engine::Event<bool> AuthAction;
-    /// What is being spoken.
+    /// Raised with the text of a sentence when the service begins to send it.
     engine::Event<const std::string&> DownSubtitleAction;
-    /// The first frame has come.
+    /// Raised when the first frame of a sentence arrives.
     engine::Event<> InitialAction;
-    /// All of a sentence is there, whoever asked for it; at once when it is still known.
+    /// Raised with each complete sentence, no matter who requested it. If the sentence is in the cache,
+    /// Send() raises this event before it returns.
     engine::Event<const Sentence&> LasthAction;
 
     bool Connect() override;
-    /// The answer is this very sentence, or none when the service has passed it over.
-    engine::Answer<Sentence> Send(const std::string& text, Ivra::GenderType gender);
-    /// The handler stays for all later sentences.
+    /// Requests a sentence. The result is this sentence, or null if the service has skipped it or the
+    /// connection was lost.
+    engine::AwaitableCallback<Sentence> Send(const std::string& text, Ivra::GenderType gender);
+    /// Requests a sentence and adds `handler` to `LasthAction`. The handler is never removed, so it also gets
+    /// all later sentences.
     void Send(const std::string& text, Ivra::GenderType gender,
               engine::Event<const Sentence&>::Handler handler);
 
-    /// By text, "_" and the gender's tag. None, and a line in the log, for one that isn't there.
+    /// Returns a sentence from the cache. `key` consists of the text, "_" and the gender's name in
+    /// AboutGender::GenderTag. If the sentence isn't in the cache, logs that and returns null.
     Sentence operator[](const std::string& key) const;
-    /// The number of the voice.
+    /// Returns the number of the voice that the service uses for `gender`. In spite of its name, this
+    /// function doesn't set anything.
     static int32_t SetGender(Ivra::GenderType gender);
 
 protected:
-    void Step() override;
+    void Update() override;
     void ParseResult(const std::string& message) override;
-    void Fail(const std::string& error) override;
+    void OnConnectionFailed(const std::string& error) override;
 
 private:
     struct Request {
         std::string text, gender;
-        engine::Answer<Sentence> answer;
+        engine::AwaitableCallback<Sentence> answer;
     };
 
-    using Known = std::pair<std::string, Sentence>;
+    using CacheEntry = std::pair<std::string, Sentence>;
 
-    /// Nobody waits any longer for what the line was to bring.
+    /// Completes all pending requests with null. Called when their connection is lost or replaced.
     void GiveUpRequests();
     void SendHeartBeat();
-    void Keep(const std::string& key, const Sentence& sentence);
-    void TakeSubtitle(const std::string& content);
-    void TakeFrame(const engine::JsonData& body);
+    void AddToCache(const std::string& key, const Sentence& sentence);
+    void BeginSentence(const std::string& content);
+    void HandleFrame(const engine::JsonData& body);
 
     const std::string m_authBuffer, m_heartBeatBuffer;
-    /// By their keys; the one that was wanted last stands at the end.
-    std::deque<Known> m_voiceData;
-    /// Those without a subtitle yet.
+    /// The cached sentences with their keys. The sentence that was used last is at the end.
+    std::deque<CacheEntry> m_voiceData;
+    /// The requests whose sentences haven't begun to arrive.
     std::deque<Request> m_requests;
-    /// The sentence that is coming in.
+    /// The sentence whose frames are arriving; null if there is none.
     std::shared_ptr<BlendShapesData> m_receiving;
     std::string m_content, m_contentKey;
-    engine::Answer<Sentence> m_answer;
-    /// When the line was last known to be good, and when it was last asked for, in game time.
+    engine::AwaitableCallback<Sentence> m_answer;
+    /// Times in seconds of game time. `m_timekeeping`: when the last heartbeat was sent, or when the service
+    /// last answered the login, whichever was later. `m_connectTime`: when Connect() last ran.
     double m_timekeeping, m_connectTime = 0;
-    /// When to try again, and how long to wait after that.
+    /// `m_retryTime`: when to connect again, in seconds of game time. `m_retryPause`: seconds between that
+    /// attempt and the next one.
     double m_retryTime = 0, m_retryPause = 1;
 };
 

@@ -17,7 +17,8 @@ T NumberAt(std::string_view bytes, size_t place) {
     return number;
 }
 
-/// Every `step`th sample from `first` on.
+/// Converts 16-bit samples to floats by dividing them by `full`. Starts at the sample `first`, and takes only
+/// every `step`th one.
 std::vector<float> Samples(std::string_view pcm, float full, size_t first = 0, size_t step = 1) {
     std::vector<float> samples(pcm.size() / 2 / step);
     for (size_t i = 0; i < samples.size(); ++i)
@@ -25,12 +26,13 @@ std::vector<float> Samples(std::string_view pcm, float full, size_t first = 0, s
     return samples;
 }
 
-/// What is in the chunk of that kind, or nothing.
+/// Returns the contents of the WAV file's "data" chunk, or a null view if there is none.
 std::string_view FindData(std::string_view wav) {
     constexpr size_t FirstChunk = 12, ChunkHead = 8;
     for (size_t place = FirstChunk; place + ChunkHead <= wav.size();) {
         const size_t size = NumberAt<uint32_t>(wav, place + 4);
-        // Streams don't know their length and write 0, or more than there is: such data goes to the file's end.
+        // If the file was written as a stream, the chunk's size is 0 or too large. The data then goes up to
+        // the end of the file.
         if (wav.substr(place, 4) == "data") return wav.substr(place + ChunkHead, size ? size : wav.npos);
         place += ChunkHead + size;
     }

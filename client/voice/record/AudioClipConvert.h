@@ -10,19 +10,20 @@
 
 namespace LOM::Moxel {
 
-/// Between clips and 16-bit samples, little-endian.
+/// Converts between audio clips and sound data. PCM data consists of 16-bit little-endian samples.
 struct AudioClipConvert {
     using Clip = engine::Asset<engine::AudioClip>;
 
     static Clip ToAudioClip(std::span<const float> samples, std::string name, int channels, int frequency);
-    /// Of the first `frames` moments.
+    /// Converts the first `frames` frames of the clip to PCM data. A frame has one sample for each channel.
     static std::string ToBytesPCM(const engine::AudioClip& clip,
                                   size_t frames = std::numeric_limits<size_t>::max());
     static Clip ToAudioClipPCM(std::string_view buffer, std::string name, int channels, int frequency);
-    /// Throws a CryptoError.
+    /// Throws a CryptoError if `base64` is invalid.
     static Clip ToAudioClipPCMBase64(std::string_view base64, std::string name, int channels, int frequency);
-    /// One clip for each channel of two, else one for all; none for what has no sound in it. The header is
-    /// taken on trust.
+    /// Returns one clip for each channel of a stereo file, and a single clip for any other file. Returns no
+    /// clips if the file has no sound data or no valid sample rate. The samples must have 16 bits: this isn't
+    /// checked.
     static std::vector<Clip> ToAudioClipWAV(std::string_view buffer, const std::string& name);
 };
 

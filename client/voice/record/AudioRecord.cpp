@@ -12,8 +12,9 @@ using APPFramework::Utility::LoggerUtils;
 
 namespace {
 
-/// Seconds: after a failed start, and without a sample.
-constexpr double Patience = 1;
+/// Seconds until a microphone is opened again, after a failed attempt or if the open microphone delivers no
+/// sound.
+constexpr double RetryInterval = 1;
 
 }  // namespace
 
@@ -25,7 +26,7 @@ bool AudioRecord::StartRecord() {
 
 void AudioRecord::StopRecord() {
     if (_mic || _starting) _stopping = true;
-    // A stalled microphone was to be opened anew.
+    // If the microphone delivers nothing, ReadSamples() sets `_starting` to open it again. Cancel that.
     if (_mic) _starting = false;
 }
 
@@ -35,11 +36,11 @@ void AudioRecord::OnFrame() {
         if (std::exchange(_stopping, false))
             Close();
         else
-            Take(now);
+            ReadSamples(now);
     } else if (_starting && _stopping) {
         _starting = _stopping = false;
         _retryTime.reset();
-    } else if (_starting && !m_paused && !(_retryTime && now - *_retryTime < Patience)) {
+    } else if (_starting && !m_paused && !(_retryTime && now - *_retryTime < RetryInterval)) {
         Open(now);
     }
 }
@@ -68,7 +69,7 @@ void AudioRecord::Open(double now) {
     _lastDataTime = now;
     _lastPos = 0;
     _resampler48k.emplace(clip.Rate(), clip.Channels(), SAMPLE_RATE_48K);
-    _resampler48k->ResampleData += {this, &AudioRecord::Forward};
+    _resampler48k->ResampleData += {this, &AudioRecord::RaiseAudioData};
     AudioStart.Raise();
 }
 
@@ -83,7 +84,7 @@ std::shared_ptr<engine::Recording> AudioRecord::OpenDevice() {
     return engine::Microphone::Open(_deviceName, true, 1, slow ? highest : SAMPLE_RATE_48K);
 }
 
-void AudioRecord::Take(double now) {
+void AudioRecord::ReadSamples(double now) {
     const engine::AudioClip& clip = *_mic->Clip();
     const size_t place = _mic->Running() ? _mic->Position() : _lastPos;
     if (const size_t frames = (place + clip.Frames() - _lastPos) % clip.Frames()) {
@@ -92,7 +93,7 @@ void AudioRecord::Take(double now) {
         clip.Read(std::exchange(_lastPos, place), samples);
         _resampler48k->Offer(samples);
     }
-    if (now - *_lastDataTime >= Patience) _starting = _stopping = true;
+    if (now - *_lastDataTime >= RetryInterval) _starting = _stopping = true;
 }
 
 void AudioRecord::Close() {
@@ -105,7 +106,7 @@ void AudioRecord::Close() {
 void AudioRecord::OnPause(bool paused) {
     m_paused = paused;
     if (!paused || !_mic) return;
-    // Unless it was to end anyway.
+    // Record again after the pause, unless the recording was about to stop.
     if (!std::exchange(_stopping, false)) _starting = true;
     Close();
 }

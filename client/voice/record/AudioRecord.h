@@ -12,27 +12,28 @@
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
-/// Records from the first microphone, whatever it delivers, as 48 kHz, one channel, 16 bits.
+/// Records from the first microphone, and converts the sound to 48 kHz, one channel and 16 bits.
 ///
-/// Starts and stops with the next frame. While it can't start, it tries again each second. A microphone that
-/// delivers nothing for a second is opened anew: another one may have taken its place. AudioRecordManager has
-/// the only one.
+/// StartRecord() and StopRecord() take effect in the next frame. If no microphone can be opened, the
+/// component tries again every second. If the microphone delivers nothing for a second, the component closes
+/// it and opens the first microphone again, which may now be a different one. AudioRecordManager has the only
+/// instance.
 class AudioRecord : public engine::Component {
 public:
     static constexpr int32_t SAMPLE_RATE_8K = 8000, SAMPLE_RATE_16K = 16000, SAMPLE_RATE_48K = 48000;
 
-    /// False when it records already.
+    /// Requests a recording. Returns false if one is already running.
     bool StartRecord();
     void StopRecord();
-    /// It is to record, and the last try found no microphone.
+    /// Returns whether a recording was requested, but the last attempt to open a microphone has failed.
     bool IsMissing() const { return _starting && _retryTime; }
 
     engine::Event<> AudioStart, AudioStop;
-    /// Valid during the call.
+    /// Raised with recorded sound. The data is only valid during the call.
     engine::Event<std::span<const uint8_t>> AudioData;
 
     void OnFrame() override;
-    /// The system takes the microphone away from a paused application.
+    /// Closes the microphone during a pause, because the system takes it away from paused applications.
     void OnPause(bool paused) override;
     void OnDestroyed() override;
 
@@ -41,23 +42,24 @@ public:
 private:
     void Open(double now);
     std::shared_ptr<engine::Recording> OpenDevice();
-    void Take(double now);
+    void ReadSamples(double now);
     void Close();
-    void Forward(std::span<const uint8_t> data) { AudioData.Raise(data); }
+    void RaiseAudioData(std::span<const uint8_t> data) { AudioData.Raise(data); }
 
     std::shared_ptr<engine::Recording> _mic;
     std::string _deviceName;
-    /// Requests for the next frame.
+    /// Whether to start or stop the recording in the next frame.
     bool _starting = false, _stopping = false;
-    /// In the recording, in frames.
+    /// Position up to which the microphone's clip has been read, in frames.
     size_t _lastPos = 0;
-    // In game time.
+    // Times in seconds of game time. `_lastDataTime`: when sound last arrived. `_retryTime`: when the last
+    // attempt to open a microphone failed.
     std::optional<double> _lastDataTime, _retryTime;
     std::vector<float> _samples;
     std::optional<AudioResampler> _resampler48k;
-    /// Nothing opens meanwhile.
+    /// Whether the application is paused. No microphone is opened during a pause.
     bool m_paused = false;
-    /// The log knows that there is no microphone.
+    /// Whether the log already says that there is no microphone.
     bool m_reported = false;
 };
 

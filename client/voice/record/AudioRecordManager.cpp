@@ -12,14 +12,16 @@ namespace {
 
 constexpr int32_t Bits(auto... sources) { return (static_cast<int32_t>(sources) | ...); }
 
-/// When somebody hears the sound itself: while the own source is on and none of the others.
-struct Turn {
+/// A rule that decides whether the listeners of type `type` get sound or silence. They get sound if `source`
+/// has requested the microphone, but none of the `silencers` has. Voice rooms are an exception: during a
+/// call, they always get sound. `source` and `silencers` consist of the bits in RecordSourceType.
+struct PriorityRule {
     RecordDataType type;
     int32_t source, silencers;
 };
 
 using enum RecordSourceType;
-constexpr Turn Turns[] = {
+constexpr PriorityRule PriorityRules[] = {
     {RecordDataType::RecordTypeWakeup, Bits(RecordTypeWakeup),
      Bits(RecordTypeRtcCall, RecordTypeOneWord, RecordTypeAudioMsg, RecordTypeAssistantTalk)},
     {RecordDataType::RecordTypeAssistant, Bits(RecordTypeAssistantTalk),
@@ -33,7 +35,7 @@ constexpr Turn Turns[] = {
 
 }  // namespace
 
-// ---- Who wants it
+// ---- Requests and listeners
 
 AudioRecordManager::AudioRecordManager() : _stream(std::make_unique<RingBuf>(SAMPLE_RATE_48K * 4)) {}
 AudioRecordManager::~AudioRecordManager() = default;
@@ -73,38 +75,39 @@ void AudioRecordManager::Unsubscribe(RecordDataType type, const Listener& listen
     Group& group = GroupOf(type);
     const auto last =
         std::ranges::find(group.rbegin(), group.rend(), listener, [](const Entry& e) { return e.listener; });
-    // Its place goes with the next frame: this may be a listener's call.
+    // Don't erase the entry here: the caller may be a listener that CallListeners() is running at the moment.
+    // CallListeners() erases the entry with the next frame.
     if (last != group.rend()) last->listener = nullptr;
 }
 
-// ---- Ten milliseconds at a time
+// ---- Frames of 10 ms
 
 void AudioRecordManager::OnAudioData(std::span<const uint8_t> data) {
     _stream->Write(data);
     while (_stream->DataLen() >= static_cast<int32_t>(_data48k.size())) {
         _stream->Read(_data48k);
-        // Every third sample.
+        // Convert from 48 kHz to 16 kHz: keep every third sample.
         for (size_t i = 0; i < _data16k.size(); i += 2) std::copy_n(&_data48k[i * 3], 2, &_data16k[i]);
-        HandOut();
+        DeliverFrame();
     }
 }
 
-void AudioRecordManager::HandOut() {
+void AudioRecordManager::DeliverFrame() {
     const int32_t flags = _recordFlags;
-    for (const Turn& turn : Turns) {
-        const bool rooms = turn.type == RecordDataType::RecordTypeRtc;
-        const bool live = (flags & (turn.source | turn.silencers)) == turn.source ||
+    for (const PriorityRule& rule : PriorityRules) {
+        const bool rooms = rule.type == RecordDataType::RecordTypeRtc;
+        const bool live = (flags & (rule.source | rule.silencers)) == rule.source ||
                           (rooms && (flags & Bits(RecordTypeRtcCall)) != 0);
         if (rooms)
-            Tell(GroupOf(turn.type), live ? _data48k : _dataMute48k);
+            CallListeners(GroupOf(rule.type), live ? _data48k : _dataMute48k);
         else
-            Tell(GroupOf(turn.type), live ? _data16k : _dataMute16k);
+            CallListeners(GroupOf(rule.type), live ? _data16k : _dataMute16k);
     }
 }
 
-void AudioRecordManager::Tell(Group& group, std::span<const uint8_t> frame) {
+void AudioRecordManager::CallListeners(Group& group, std::span<const uint8_t> frame) {
     std::erase_if(group, [](const Entry& entry) { return !entry.listener || entry.listener.Expired(); });
-    // Who comes during the calls begins with the next frame.
+    // Listeners that are added during these calls start with the next frame.
     const size_t count = group.size();
     for (size_t i = 0; i < count; ++i) {
         try {
@@ -115,7 +118,7 @@ void AudioRecordManager::Tell(Group& group, std::span<const uint8_t> frame) {
     }
 }
 
-// ---- The stream
+// ---- Ring buffer
 
 AudioRecordManager::RingBuf::RingBuf(int32_t capacity)
     : _buf(static_cast<size_t>(capacity > 0 ? capacity : DEFAULT_CAPACITY)) {}

@@ -10,7 +10,8 @@
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
-/// Who wants the microphone at the moment: bits of one number.
+/// The parts of the client that can request the microphone. The values are bits, so that they can be
+/// combined.
 enum class RecordSourceType : int32_t {
     RecordTypeWakeup = 1,
     RecordTypeAssistantUI = 2,
@@ -23,8 +24,9 @@ enum class RecordSourceType : int32_t {
 BOOST_DESCRIBE_ENUM(RecordSourceType, RecordTypeWakeup, RecordTypeAssistantUI, RecordTypeRtcNearby,
                     RecordTypeRtcCall, RecordTypeOneWord, RecordTypeAudioMsg, RecordTypeAssistantTalk)
 
-/// Whom sound is for. Frames are 10 ms of 16-bit samples, little-endian, one channel: 960 bytes at 48 kHz for
-/// voice rooms, 320 bytes at 16 kHz for all others.
+/// The groups of listeners for the microphone's sound. Listeners get the sound in frames of 10 ms, as 16-bit
+/// little-endian samples in one channel: 960 bytes at 48 kHz for voice rooms (`RecordTypeRtc`), and 320 bytes
+/// at 16 kHz for all other groups.
 enum class RecordDataType : int32_t {
     RecordTypeWakeup = 1,
     RecordTypeAssistant = 2,
@@ -33,32 +35,37 @@ enum class RecordDataType : int32_t {
     RecordTypeAudioMsg = 5,
 };
 
-/// The one microphone of the application, for all who listen to it.
+/// Shares the application's only microphone between all parts of the client that need it.
 ///
 ///     manager->Subscribe(RecordDataType::RecordTypeRtc, {this, &Talk::Send});
 ///     manager->StartRecord(RecordSourceType::RecordTypeRtcCall);
 ///
-/// It is open while anybody wants it. Then every subscriber gets every frame, but only those whose turn it is
-/// get the sound; the others get as much silence. A call comes before everything, a voice message before all
-/// else; talking to somebody comes before being overheard.
+/// The microphone is open while at least one part of the client requests it. All listeners then get every
+/// frame, but those with a lower priority get silence instead of sound. Calls have the highest priority,
+/// followed by voice messages, then by the assistant and speech input. The voice room for nearby players and
+/// the wake word come last.
 class AudioRecordManager : public VR::SingletonDontDestroy<AudioRecordManager> {
 public:
     static constexpr int32_t SAMPLE_RATE_48K = 48000, SAMPLE_COUNT_48K = 480;
     static constexpr int32_t SAMPLE_RATE_16K = 16000, SAMPLE_COUNT_16K = 160;
 
-    /// Valid during the call, and shared by all.
+    /// Callback that gets one frame of sound. All listeners share one buffer, which is only valid during the
+    /// call.
     using Listener = engine::Delegate<void(std::span<const uint8_t> frame)>;
 
     class RingBuf;
 
     void StartRecord(RecordSourceType type);
     void StopRecord(RecordSourceType type);
-    /// Somebody wants the microphone, and there is none. One that comes is open within a second.
+    /// Returns whether the microphone was requested but can't be opened. If a microphone is connected later,
+    /// it's opened within a second.
     bool IsMissing() const { return _record && _record->IsMissing(); }
-    /// Also false while somebody wants it and it refuses, as when another program has it.
+    /// Returns whether there is a microphone that can be used. If it was requested but can't be opened, for
+    /// example because another program uses it, returns false.
     static bool HasMicrophone() { return !engine::Microphone::Devices().empty() && !Instance()->IsMissing(); }
 
-    /// Opens nothing by itself. An error of one listener is logged once and concerns nobody else.
+    /// Adds a listener. Doesn't open the microphone: StartRecord() does. If a listener throws, only its first
+    /// exception is logged, and the other listeners still get the sound.
     void Subscribe(RecordDataType type, Listener listener);
     void Unsubscribe(RecordDataType type, const Listener& listener);
 
@@ -78,14 +85,14 @@ private:
 
     Group& GroupOf(RecordDataType type) { return _callbacks.at(static_cast<size_t>(type)); }
     void OnAudioData(std::span<const uint8_t> data);
-    void HandOut();
-    static void Tell(Group& group, std::span<const uint8_t> frame);
+    void DeliverFrame();
+    static void CallListeners(Group& group, std::span<const uint8_t> frame);
 
     std::unique_ptr<RingBuf> _stream;
     engine::Ref<AudioRecord> _record;
     bool _startRecord = false;
     int32_t _recordFlags = 0;
-    /// By RecordDataType.
+    /// The listeners of each group. The index is a RecordDataType.
     std::array<Group, 6> _callbacks;
     const std::array<uint8_t, SAMPLE_COUNT_48K * 2> _dataMute48k{};
     const std::array<uint8_t, SAMPLE_COUNT_16K * 2> _dataMute16k{};
@@ -93,7 +100,7 @@ private:
     std::array<uint8_t, SAMPLE_COUNT_16K * 2> _data16k;
 };
 
-/// The last bytes of a stream that haven't been read; when it is full, the oldest go.
+/// A ring buffer for bytes. When it's full, new bytes replace the oldest ones.
 class AudioRecordManager::RingBuf {
 public:
     static constexpr int32_t DEFAULT_CAPACITY = 1 << 20;
@@ -102,7 +109,7 @@ public:
 
     int32_t DataLen() const { return static_cast<int32_t>(_dataLen); }
     void Write(std::span<const uint8_t> data);
-    /// How many bytes there were for it.
+    /// Moves up to `data.size()` bytes from the buffer to `data`. Returns how many.
     int32_t Read(std::span<uint8_t> data);
 
 private:

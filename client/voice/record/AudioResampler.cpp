@@ -32,7 +32,7 @@ void AudioResampler::Offer(std::span<const float> samples) {
         else
             Interpolate(mixed);
     }
-    if (m_filled > 0) Deliver();
+    if (m_filled > 0) DeliverSamples();
 }
 
 void AudioResampler::Interpolate(float sample) {
@@ -51,7 +51,7 @@ void AudioResampler::Interpolate(float sample) {
         Write(_interpolator(window(0), window(1), window(2), window(3),
                             place - static_cast<float>(_interpolateOffset)));
         if (_sampleIndex == _outputSampleRate) {
-            // Counting anew each second keeps the places exact.
+            // Reset both indexes every second: larger ones would make `place` less precise.
             _sampleIndex = _interpolateOffset = 0;
             more = false;
         }
@@ -61,14 +61,14 @@ void AudioResampler::Interpolate(float sample) {
 }
 
 void AudioResampler::Write(float sample) {
-    // These two also make something of what is no number.
+    // fmin() and fmax() also turn NaN into a valid number.
     const auto value = static_cast<int32_t>(std::fmin(std::fmax(sample * 32768, -32768.0f), 32767.0f));
     _outputBuffer[m_filled++] = static_cast<uint8_t>(value);
     _outputBuffer[m_filled++] = static_cast<uint8_t>(value >> 8);
-    if (m_filled == _outputBuffer.size()) Deliver();
+    if (m_filled == _outputBuffer.size()) DeliverSamples();
 }
 
-void AudioResampler::Deliver() {
+void AudioResampler::DeliverSamples() {
     ResampleData.Raise(std::span(_outputBuffer).first(std::exchange(m_filled, 0)));
 }
 

@@ -8,39 +8,41 @@
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
-/// Makes 16-bit samples of one channel from a stream of sound at any rate, with any number of channels.
+/// Converts a stream of sound to another sample rate, and to 16-bit samples in one channel. The input may
+/// have any rate and any number of channels.
 ///
-/// Belongs to one stream: a few samples of the past are kept between two offers.
+/// Use a resampler for one stream only: it keeps a few samples between two calls of Offer().
 class AudioResampler {
 public:
-    /// A curve through four neighbours; x goes from 0 to 1 between the second and the third.
+    /// Interpolates between four neighbouring samples. `x`: position between `y1` and `y2`, from 0 to 1.
     using Interpolator = float (*)(float y0, float y1, float y2, float y3, float x);
     static float BsplineInterpolate4p3o(float y0, float y1, float y2, float y3, float x);
 
-    /// Of one block.
+    /// Maximum number of samples that `ResampleData` passes at once.
     static constexpr size_t MaxSamples = 2048;
 
     AudioResampler(int32_t inputSampleRate, int32_t inputChannels, int32_t outputSampleRate,
                    Interpolator interpolator = nullptr);
 
-    /// One block of little-endian samples, valid during the call.
+    /// Raised with each block of converted samples. They're little-endian, and only valid during the call.
     engine::Event<std::span<const uint8_t>> ResampleData;
 
-    /// Whole moments, their channels side by side, from -1 to 1. All that comes of them has been delivered
-    /// when the call returns.
+    /// Converts the next samples, and raises `ResampleData` with all results before it returns. Samples go
+    /// from -1 to 1. If there are several channels, they're interleaved and have the same number of samples.
     void Offer(std::span<const float> samples);
 
 private:
     void Interpolate(float sample);
     void Write(float sample);
-    void Deliver();
+    void DeliverSamples();
 
     int32_t _inputSampleRate, _inputChannels, _outputSampleRate;
     Interpolator _interpolator;
-    /// Used in a circle.
+    /// A ring buffer with the latest input samples.
     std::array<float, 4> _interpolateSamples{};
     uint32_t _interpolateStartIndex = 0, _interpolateSampleCount = 0;
-    // Within the present second: the next sample that goes out, and the window's oldest one that came in.
+    // `_sampleIndex`: index of the next output sample. `_interpolateOffset`: index of the oldest input sample
+    // in the ring buffer. Both count from the start of the current second.
     int32_t _sampleIndex = 1, _interpolateOffset = 0;
     std::array<uint8_t, MaxSamples * 2> _outputBuffer;
     size_t m_filled = 0;

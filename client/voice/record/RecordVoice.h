@@ -4,21 +4,22 @@
 
 namespace LOM::Moxel {
 
-/// Records one voice from the first microphone, for a minute at most, beside whoever else listens.
+/// Records speech from the first microphone, for up to a minute. Other recordings can run at the same time.
 ///
 ///     record.Start();
 ///     while (record.KeepTime()) { ... record.GetVolume() ... }      // once a frame
-///     const std::string pcm = AudioClipConvert::ToBytesPCM(*record.ResultClip(), record.Recorded());
+///     const std::string pcm = AudioClipConvert::ToBytesPCM(*record.ResultClip(), record.SampleCount());
 class RecordVoice : public Ivra::OrbixMicrophone {
 public:
     using OrbixMicrophone::OrbixMicrophone;
 
     void Start() override;
     void End() override;
-    /// Ends the recording after LengthSec seconds. Whether it still runs.
+    /// Ends the recording if it has reached `LengthSec` seconds. Returns whether it's still running. Call
+    /// this once a frame.
     virtual bool KeepTime();
-    /// How many samples of the clip are filled.
-    size_t Recorded() const { return m_recording ? m_recording->Position() : 0; }
+    /// Returns how many samples have been recorded.
+    size_t SampleCount() const { return m_recording ? m_recording->Position() : 0; }
 
 private:
     bool m_isTiming = false;

@@ -9,45 +9,47 @@
 
 namespace Telvo::Zuzi::QEL::Rtc::Protocol {
 
-/// Voices around the own player: everybody in the room speaks, and hears those whom the client subscribes.
-/// Players are known by their network ids. Does nothing before Init(). Main thread only.
+/// The voice room for the players around the local player. Everybody in the room can speak. Each client hears
+/// only the players to whose voices it has subscribed. Players are identified by their network ids. All
+/// functions but Init() do nothing before Init(). Main thread only.
 class INearRoomRtcService : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() {
         return {"NearRoomService", "NearRoom"};
     }
 
-    /// A text from the room's servers, whatever it says.
+    /// Raised for each text message from the room's servers.
     virtual engine::SharedEvent<const std::string&>& OnNearRoomMessage() = 0;
     virtual engine::SharedEvent<>& OnNearRoomLoginSuccess() = 0;
 
-    /// Once the frame service has started.
+    /// Call this after the native core (IFrameService) has started.
     virtual void Init() = 0;
-    /// Before the frame service stops; harmless without Init().
+    /// Call this before the native core (IFrameService) stops. Does nothing if Init() hasn't been called.
     virtual void Uninit() = 0;
     virtual bool Inited() const = 0;
 
-    /// The library's own answer, or -1 before Init(). The login comes as an event. `certPath` isn't used.
+    /// Joins the room. Returns the native library's result, or -1 before Init(). OnNearRoomLoginSuccess() is
+    /// raised after the login. `certPath` isn't used.
     virtual int32_t Start(const std::string& certPath, const std::string& rtcToken,
                           const std::string& roomName, uint64_t roleID, bool isEnable) = 0;
     virtual void Stop() = 0;
 
-    /// From where the listener looks: degrees, 90 ahead and 0 to the right; the elevation; metres. RtcManager
-    /// knows the two volumes.
+    /// Subscribes to a player's voice. The position is relative to the listener, as in Ears::Direction: two
+    /// angles in degrees and a distance in metres. RtcManager explains the volumes.
     virtual void SubscribeStreamWithPosition(uint64_t userID, float horiAngle, float vertAngle,
                                              float distance, int32_t nearVolume, int32_t mixerVolume) = 0;
     virtual void UpdateSubscribeStreamWithPosition(uint64_t userID, float horiAngle, float vertAngle,
                                                    float distance, int32_t nearVolume,
                                                    int32_t mixerVolume) = 0;
     virtual void UnsubscribeStream(uint64_t userID) = 0;
-    /// In percent.
+    /// Sets a player's volume in percent.
     virtual void SetUserPlaybackVolume(uint64_t roleID, int32_t volume) = 0;
 
-    /// The own head's, in whole metres.
+    /// Sends the position of the local player's head to the room, in whole metres.
     virtual void PublishStreamPosition(uint64_t roleID, int32_t posX, int32_t posY, int32_t posZ) = 0;
     virtual void MuteMicrophone(bool isMute) = 0;
     virtual void MuteSpeaker(bool isMute) = 0;
-    /// One of AudioRecordManager's frames.
+    /// Sends one frame of sound from AudioRecordManager to the room.
     virtual void SendExternalAudioSample(std::span<const uint8_t> data) = 0;
 };
 

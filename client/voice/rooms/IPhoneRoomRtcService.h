@@ -9,30 +9,31 @@
 
 namespace Telvo::Zuzi::QEL::Rtc::Protocol {
 
-/// A call between two roles, who hear each other from everywhere alike. Says nothing of its login. Does
-/// nothing before Init(). Main thread only.
+/// The voice room of a call between two users. Their voices have no direction or distance. No event tells
+/// when the login to the room has succeeded. All functions but Init() do nothing before Init(). Main thread
+/// only.
 class IPhoneRoomRtcService : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() {
         return {"PhoneRoomService", "PhoneRoom"};
     }
 
-    /// A text from the room's servers, whatever it says.
+    /// Raised for each text message from the room's servers.
     virtual engine::SharedEvent<const std::string&>& OnPhoneRoomMessage() = 0;
 
-    /// Once the frame service has started.
+    /// Call this after the native core (IFrameService) has started.
     virtual void Init() = 0;
-    /// Before the frame service stops; harmless without Init().
+    /// Call this before the native core (IFrameService) stops. Does nothing if Init() hasn't been called.
     virtual void Uninit() = 0;
     virtual bool Inited() const = 0;
 
-    /// The library's own answer, or -1 before Init(). `certPath` isn't used.
+    /// Joins the room. Returns the native library's result, or -1 before Init(). `certPath` isn't used.
     virtual int32_t Start(const std::string& certPath, const std::string& rtcToken,
                           const std::string& roomName, uint64_t roleID, bool isEnable) = 0;
     virtual void Stop() = 0;
     virtual void MuteMicrophone(bool isMute) = 0;
     virtual void MuteSpeaker(bool isMute) = 0;
-    /// One of AudioRecordManager's frames.
+    /// Sends one frame of sound from AudioRecordManager to the room.
     virtual void SendExternalAudioSample(std::span<const uint8_t> data) = 0;
 };
 

@@ -5,11 +5,11 @@
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
-using Frame::Common::CatchAtBorder;
 using Frame::Common::HostHandles;
+using Frame::Common::LogExceptions;
 
 void Core::RtcLibrary::Init() {
-    // A library that can't start has no users.
+    // Count the room after Init(), not before: if Init() throws, the room doesn't use the library.
     if (_refCount == 0) Adapter::RtcAdapter::Init();
     ++_refCount;
 }
@@ -20,13 +20,14 @@ void Core::RtcLibrary::Uninit() {
 
 namespace {
 
-// What the library calls. `Event` and `Message` give the room's events.
+// Callbacks for the native library. They raise the events of the rooms. The template parameter `Event` or
+// `Message` is the member function of `Room` that returns the event to raise.
 
 constexpr int32_t LoginSucceeded = 100;
 
 template <typename Room, auto Event>
 void OnEvent(const char* where, int32_t eventType, void* host) {
-    CatchAtBorder(where, [&] {
+    LogExceptions(where, [&] {
         const auto room = HostHandles::Resolve<Room>(host);
         if (room && eventType == LoginSucceeded) ((*room).*Event)().RaiseOrThrow();
     });
@@ -35,7 +36,7 @@ void OnEvent(const char* where, int32_t eventType, void* host) {
 template <typename Room, auto Message>
 void OnMessage(const char* where, void* message, int32_t len, void* host) {
     const Frame::Common::ScopedIntPtr buffer(message);
-    CatchAtBorder(where, [&] {
+    LogExceptions(where, [&] {
         const auto room = HostHandles::Resolve<Room>(host);
         std::string text;
         if (room && World::Core::Utils::DataParser::Parse(message, len, text))
@@ -60,36 +61,38 @@ void LiveRoomEventCallback(int32_t eventType, uint64_t, void* host) {
                                                                              eventType, host);
 }
 
-/// A frame that nobody took goes back at once, or the library would run out of them.
+/// Passes a video frame on to the listeners. If there are no listeners, releases the frame at once, because
+/// the library has only a few frames.
 void LiveRoomVideoArrivalCallback(void* yData, void* uvData, int32_t width, int32_t height, uint64_t userID,
                                   void* frameObj, void* host) {
     constexpr auto Where = "LiveRoom.LiveRoomVideoArrivalCallback";
     bool taken = false;
-    CatchAtBorder(Where, [&] {
+    LogExceptions(Where, [&] {
         const auto room = HostHandles::Resolve<LiveRoomRtcService>(host);
         if (!room) return;
-        // Of its own, since who takes a frame may leave the list in the same call. One that fails may have
-        // taken it too.
+        // If there are listeners, one of them releases the frame. Look for them in a copy of the list,
+        // because they may unsubscribe during the call. If a listener throws, assume that it still releases
+        // the frame.
         const auto listeners = room->OnVideoArrival().Snapshot();
         taken = true;
         listeners.RaiseOrThrow(yData, uvData, width, height, userID, frameObj);
         taken = !listeners.Empty();
     });
-    if (!taken) CatchAtBorder(Where, [&] { Core::Adapter::LiveRoomAdapter::ReleaseVideoFrame(frameObj); });
+    if (!taken) LogExceptions(Where, [&] { Core::Adapter::LiveRoomAdapter::ReleaseVideoFrame(frameObj); });
 }
 
 }  // namespace
 
 int32_t NearRoomRtcService::Start(const std::string& /*certPath*/, const std::string& rtcToken,
                                   const std::string& roomName, uint64_t roleID, bool isEnable) {
-    Hear(Adapter::SetEventCallback, &NearRoomEventCallback);
-    Hear(Adapter::SetMessageCallback, &NearRoomMessageCallback);
+    SetCallback(Adapter::SetEventCallback, &NearRoomEventCallback);
+    SetCallback(Adapter::SetMessageCallback, &NearRoomMessageCallback);
     return Enter(rtcToken, roomName, roleID, isEnable);
 }
 
 int32_t PhoneRoomRtcService::Start(const std::string& /*certPath*/, const std::string& rtcToken,
                                    const std::string& roomName, uint64_t roleID, bool isEnable) {
-    Hear(Adapter::SetMessageCallback, &PhoneRoomMessageCallback);
+    SetCallback(Adapter::SetMessageCallback, &PhoneRoomMessageCallback);
     return Enter(rtcToken, roomName, roleID, isEnable);
 }
 

@@ -12,7 +12,7 @@ namespace Telvo::Zuzi::QEL::Rtc {
 
 namespace Core {
 
-/// Runs the library for rooms while anybody uses it.
+/// Starts the native library for voice rooms when the first room needs it, and stops it after the last one.
 class RtcLibrary {
 public:
     static void Init();
@@ -24,8 +24,9 @@ private:
 
 }  // namespace Core
 
-/// What all rooms have in common: their use of the library, the handle by which its callbacks find them, and
-/// the way in and out. Which room to join, and whom to hear there, is decided by those who call.
+/// Base class of all rooms, the channels for sound and video. It starts the native library, registers the
+/// handle by which the library's callbacks find the room, and joins and leaves the room. Callers decide which
+/// room to join and whom to hear there.
 template <typename Room, typename Interface, typename RoomAdapter>
 class RoomService : public Interface {
 public:
@@ -52,7 +53,7 @@ protected:
         if (m_inited) function(args...);
     }
     template <typename Function, typename Callback, typename... User>
-    void Hear(Function& set, Callback callback, User... user) const {
+    void SetCallback(Function& set, Callback callback, User... user) const {
         Call(set, callback, user..., m_handle.Host());
     }
     template <typename... Flag>
@@ -69,7 +70,7 @@ private:
     Frame::Common::HandleWrapper m_handle;
 };
 
-/// A room into which the user speaks, and whose servers send texts.
+/// Base class of rooms in which the user can speak. The servers of these rooms also send text messages.
 template <typename Room, typename Interface, typename RoomAdapter>
 class TalkingRoom : public RoomService<Room, Interface, RoomAdapter> {
 public:
@@ -80,7 +81,7 @@ public:
     }
 };
 
-/// A room in which streams are heard from somewhere.
+/// Base class of rooms whose streams have a position, so that the user hears where they come from.
 template <typename Base>
 class SpatialRoom : public Base {
 public:
@@ -160,9 +161,9 @@ public:
     void SubscribeStreamWithPosition(uint64_t userID, float horiAngle, float vertAngle, float distance,
                                      int32_t nearVolume, int32_t mixerVolume) override;
 
-    void SetEventCallBack(rtc_event_cb callback) { Hear(Adapter::SetEventCallback, callback); }
+    void SetEventCallBack(rtc_event_cb callback) { SetCallback(Adapter::SetEventCallback, callback); }
     void SetVideoArrivalCallback(rtc_video_cb callback, uint64_t userID) {
-        Hear(Adapter::SetVideoArrivalCallback, callback, userID);
+        SetCallback(Adapter::SetVideoArrivalCallback, callback, userID);
     }
 
 private:

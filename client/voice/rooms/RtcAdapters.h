@@ -3,8 +3,8 @@
 #include "client/world/native/NativeFunction.h"
 #include "outside/libs/include/qelb_rtc.h"
 
-// The C functions of the library for rooms under the client's names for them; see
-// client/world/native/Adapters.h.
+// Tables of the C functions in the native library for voice rooms. client/world/native/Adapters.h explains
+// the format.
 
 #define RTC_LIBRARY_FUNCTIONS(FUNCTION) \
     FUNCTION(Init, rtc_init)            \

@@ -9,7 +9,7 @@
 
 namespace Telvo::Zuzi::QEL::Wakeup::Protocol {
 
-/// Listens for the phrase that wakes the assistant.
+/// Listens for the wake word, the phrase that activates the assistant.
 ///
 ///     wakeup->Init(metaLogic->VoiceAppId());
 ///     wakeup->EnableExternalAudioRecord(true);
@@ -18,8 +18,9 @@ namespace Telvo::Zuzi::QEL::Wakeup::Protocol {
 ///                           [wakeup](auto frame) { wakeup->WritePcm(frame); });
 ///     microphone->StartRecord(RecordSourceType::RecordTypeWakeup);
 ///
-/// Failures are logged or come as an event, and nothing throws but an Init() without any Java. Used on the
-/// main thread; the events come on the recogniser's own, and their lists may be edited from any.
+/// Errors are logged or reported by OnWakeupError(). Only Init() can throw: a JavaError if the device has the
+/// recogniser's SDK, but no Android activity. Call all functions on the main thread. The events are raised on
+/// the recogniser's own thread. Listeners can be added and removed on any thread.
 class IWakeupService : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"WakeupService", "Wakeup"}; }
@@ -32,13 +33,14 @@ public:
     virtual void Init(const std::string& wakeupAppId) = 0;
     virtual void Start(const std::string& wakeupWordPath) = 0;
     virtual void Stop() = 0;
-    /// Whether the sound comes from WritePcm() instead of a microphone of its own.
+    /// If `enable` is true, the recogniser gets its sound from WritePcm() instead of a microphone of its own.
     virtual void EnableExternalAudioRecord(bool enable) = 0;
-    /// 16 kHz, one channel, 16 bits, little-endian.
+    /// Passes sound to the recogniser: 16 kHz, one channel, 16-bit little-endian samples.
     virtual void WritePcm(std::span<const uint8_t> data) = 0;
-    /// All of the data, unless `len` is 0 or less.
+    /// Passes `data` to the recogniser if `len` is positive. `len` has no other effect: `data` is always
+    /// passed as a whole.
     virtual void WritePcm(std::span<const uint8_t> data, int32_t len) = 0;
-    /// No event comes afterwards, until the next Init().
+    /// Shuts the recogniser down. No events are raised until the next Init().
     virtual void Release() = 0;
 };
 

@@ -15,7 +15,7 @@ constexpr const char* SdkClass = "com.telvo.oru.asrwakeup3.core.wakeup.MyWakeup"
 constexpr const char* ListenerClass = "com.telvo.oru.asrwakeup3.core.wakeup.listener.IWakeupListener";
 
 template <typename Call>
-void Attempt(const char* what, Call&& call) {
+void CatchAndLog(const char* what, Call&& call) {
     try {
         call();
     } catch (const std::exception& error) {
@@ -26,22 +26,22 @@ void Attempt(const char* what, Call&& call) {
 }  // namespace
 
 WakeupService::WakeupService()
-    : _wakeup(WakeupAndroid::IsThere() ? std::unique_ptr<IWakeup>(std::make_unique<WakeupAndroid>())
-                                       : std::make_unique<WakeupDummy>()) {}
+    : _wakeup(WakeupAndroid::IsAvailable() ? std::unique_ptr<IWakeup>(std::make_unique<WakeupAndroid>())
+                                           : std::make_unique<WakeupDummy>()) {}
 
-bool WakeupAndroid::IsThere() { return engine::java::Knows(SdkClass); }
+bool WakeupAndroid::IsAvailable() { return engine::java::HasClass(SdkClass); }
 
 void WakeupAndroid::Init(const std::string& wakeupAppId) {
-    // One that is forgotten would keep listening.
+    // Release the previous recogniser first, or it keeps listening.
     Release();
     const auto context = engine::java::CurrentActivity().Call<JavaObject>("getApplicationContext");
-    Attempt("init", [&] {
+    CatchAndLog("init", [&] {
         _handle = std::make_shared<Host>(events);
         _wakeupObject = engine::java::New(SdkClass, context, wakeupAppId, MakeListener(_handle));
     });
 }
 
-/// Called on the SDK's own thread, perhaps after the release.
+/// Returns a listener for the SDK. The SDK calls it on its own thread, possibly even after Release().
 JavaObject WakeupAndroid::MakeListener(std::weak_ptr<Host> host) {
     const auto on = [host = std::move(host)](auto raise) -> JavaObject::Method {
         return [host, raise](const JavaArguments& with) {
@@ -49,7 +49,7 @@ JavaObject WakeupAndroid::MakeListener(std::weak_ptr<Host> host) {
             return JavaValue();
         };
     };
-    // The last argument is the recogniser's raw text, which nobody needs.
+    // The SDK also passes the recogniser's raw text as the last argument. It isn't used.
     return JavaObject(
         ListenerClass,
         {{"onStart", on([](WakeupEvents& events, const JavaArguments&) { events.OnWakeupStart.Raise(); })},
@@ -63,18 +63,18 @@ JavaObject WakeupAndroid::MakeListener(std::weak_ptr<Host> host) {
 }
 
 template <typename... Args>
-void WakeupAndroid::Tell(const char* what, const char* method, const Args&... arguments) const {
-    if (_wakeupObject) Attempt(what, [&] { _wakeupObject.Call(method, arguments...); });
+void WakeupAndroid::CallSdk(const char* what, const char* method, const Args&... arguments) const {
+    if (_wakeupObject) CatchAndLog(what, [&] { _wakeupObject.Call(method, arguments...); });
 }
 
 void WakeupAndroid::WritePcm(std::span<const uint8_t> data, int32_t len) {
     if (data.empty() || len <= 0) return;
-    Tell("write pcm", "offer", std::string(data.begin(), data.end()));
+    CallSdk("write pcm", "offer", std::string(data.begin(), data.end()));
 }
 
 void WakeupAndroid::Release() {
     _handle.reset();
-    Tell("release", "release");
+    CallSdk("release", "release");
     _wakeupObject = {};
 }
 

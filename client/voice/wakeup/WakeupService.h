@@ -14,7 +14,7 @@ struct WakeupEvents {
     engine::SharedEvent<> OnWakeupStop;
 };
 
-/// A recogniser behind the service; IWakeupService says what the functions do.
+/// Base class of the recognisers for the wake word. IWakeupService explains the functions.
 class IWakeup {
 public:
     virtual ~IWakeup() = default;
@@ -29,35 +29,36 @@ public:
     virtual void Release() = 0;
 };
 
-/// The device's SDK for it.
+/// Recogniser that uses the device's Java SDK for wake words.
 class WakeupAndroid : public IWakeup {
 public:
     ~WakeupAndroid() override { Release(); }
 
-    static bool IsThere();
+    static bool IsAvailable();
 
     void Init(const std::string& wakeupAppId) override;
-    void Start(const std::string& wakeupWordPath) override { Tell("start", "start", wakeupWordPath); }
-    void Stop() override { Tell("stop", "stop"); }
+    void Start(const std::string& wakeupWordPath) override { CallSdk("start", "start", wakeupWordPath); }
+    void Stop() override { CallSdk("stop", "stop"); }
     void EnableExternalAudioRecord(bool enable) override {
-        Tell("setUseExternalAudioRecord", "setUseExternalAudioRecord", enable);
+        CallSdk("setUseExternalAudioRecord", "setUseExternalAudioRecord", enable);
     }
     void WritePcm(std::span<const uint8_t> data, int32_t len) override;
     void Release() override;
 
 private:
-    /// What the SDK's thread reaches the events by, for as long as it may.
+    /// Pointer through which the SDK's listener raises the events. The listener has only a weak reference to
+    /// this pointer. Release() destroys the pointer, so that the listener raises no events afterwards.
     using Host = std::shared_ptr<WakeupEvents>;
 
     static engine::JavaObject MakeListener(std::weak_ptr<Host> host);
     template <typename... Args>
-    void Tell(const char* what, const char* method, const Args&... arguments) const;
+    void CallSdk(const char* what, const char* method, const Args&... arguments) const;
 
     engine::JavaObject _wakeupObject;
     std::shared_ptr<Host> _handle;
 };
 
-/// Hears nothing. For devices without that SDK.
+/// A recogniser that never recognises anything. Used on devices without an SDK for wake words.
 class WakeupDummy : public IWakeup {
 public:
     void Init(const std::string&) override {}

@@ -4,8 +4,9 @@
 #include "outside/libs/include/qelb_frame.h"
 #include "outside/libs/include/qelb_world.h"
 
-// The C functions of the native libraries under the client's names for them. Tests put functions of their own
-// in their place: `WorldAdapter::GetCoin = &FakeCoin`.
+// Tables of the C functions in the native libraries: the client's name for each function, and its name in the
+// library. Each table becomes a struct below, with a member to call each function. Tests can replace a
+// function: `WorldAdapter::GetCoin = &FakeCoin`.
 
 #define FRAME_FUNCTIONS(FUNCTION)           \
     FUNCTION(Init, frame_init)              \

@@ -5,7 +5,7 @@
 namespace Telvo::Zuzi::QEL::Frame::Common {
 
 ScopedIntPtr::~ScopedIntPtr() {
-    if (dataPtr) CatchAtBorder("ScopedIntPtr", [&] { FrameAdapter::MemoryFree(dataPtr); });
+    if (dataPtr) LogExceptions("ScopedIntPtr", [&] { FrameAdapter::MemoryFree(dataPtr); });
 }
 
 }  // namespace Telvo::Zuzi::QEL::Frame::Common

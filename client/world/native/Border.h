@@ -7,10 +7,10 @@
 
 namespace Telvo::Zuzi::QEL::Frame::Common {
 
-/// Runs `call`, which a native library asked for: nothing may throw into C code, so an error ends here, as
-/// one line of the plain log. True when none came.
+/// Runs `call` and returns true. If `call` throws, logs the error and returns false. Use this in callbacks
+/// for native libraries: an exception must never reach C code. `where` names the callback in the log.
 template <typename Call>
-bool CatchAtBorder(std::string_view where, Call&& call) {
+bool LogExceptions(std::string_view where, Call&& call) {
     try {
         call();
         return true;
@@ -22,7 +22,7 @@ bool CatchAtBorder(std::string_view where, Call&& call) {
     return false;
 }
 
-/// Owns one buffer of a native library.
+/// Owns a buffer from a native library, and frees it in the destructor.
 class ScopedIntPtr {
 public:
     ScopedIntPtr() = default;
@@ -31,7 +31,7 @@ public:
     ScopedIntPtr& operator=(const ScopedIntPtr&) = delete;
     ~ScopedIntPtr();
 
-    /// For getters to write a buffer into.
+    /// Returns the pointer to the buffer by reference, so that a getter of the library can set it.
     void*& Data() { return dataPtr; }
 
 private:

@@ -10,8 +10,8 @@
 
 namespace Telvo::Zuzi::QEL::World::Core::Utils {
 
-/// From a native library's bytes to what they mean. What can't be read leaves `t` as it was and answers
-/// false.
+/// Reads texts and protobuf messages from buffers of the native libraries. If the data is invalid, Parse()
+/// returns false and leaves `t` unchanged.
 class DataParser {
 public:
     template <typename T>
@@ -22,17 +22,18 @@ public:
         t = std::make_shared<T>(std::move(*message));
         return true;
     }
-    /// Text without a terminator; damaged characters are replaced.
+    /// Reads UTF-8 text. The buffer needs no terminating zero. Replaces invalid characters.
     static bool Parse(const void* dataPtr, int32_t length, std::string& t) {
         if (!dataPtr || length < 0) return false;
         t = engine::RepairUtf8(Bytes(dataPtr, length));
         return true;
     }
 
-    /// What to tell the log of bytes that aren't a T: nothing of their contents.
+    /// Returns the error message for data that isn't a valid T. The message doesn't quote the data, so it can
+    /// be logged.
     template <typename T>
-    static std::string Complaint(int32_t length) {
-        return engine::Format("{0} bytes are no {1}", length, T::descriptor()->name());
+    static std::string ErrorText(int32_t length) {
+        return engine::Format("{0} bytes can't be parsed as {1}", length, T::descriptor()->name());
     }
 
 private:

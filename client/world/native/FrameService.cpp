@@ -36,12 +36,12 @@ void FrameService::SetLogCallback(LogCallback logCallback) {
 }
 
 void FrameService::OnInit(int32_t code) {
-    Common::CatchAtBorder("Frame.FrameInitCallback", [&] { mInitCallback(code); });
+    Common::LogExceptions("Frame.FrameInitCallback", [&] { mInitCallback(code); });
 }
 
 void FrameService::OnLog(int32_t level, void* data, int32_t len) {
     Common::ScopedIntPtr buffer(data);
-    Common::CatchAtBorder("Frame.FrameLogCallback", [&] {
+    Common::LogExceptions("Frame.FrameLogCallback", [&] {
         std::string text;
         World::Core::Utils::DataParser::Parse(data, len, text);
         mLogCallback(level, text);

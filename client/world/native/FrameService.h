@@ -7,7 +7,8 @@ namespace Telvo::Zuzi::QEL::Frame {
 class FrameService : public Protocol::IFrameService {
 public:
     void Init(const Protocol::FrameOptions& frameOptions, InitCallback initCallback) override;
-    /// Requests that are still open are answered with a connection error: the libraries won't do it any more.
+    /// Stops the native core, which handles the network traffic. Pending requests get no response any more,
+    /// so this function calls their handlers with a connection error.
     void Uninit() override;
     void Update() override;
     void MemoryFree(void* buffer) override;
@@ -18,7 +19,7 @@ private:
     static void OnInit(int32_t code);
     static void OnLog(int32_t level, void* data, int32_t len);
 
-    // Of the process, since the library's callbacks bring no host.
+    // Static, since the library's callbacks don't say which object they're for.
     inline static InitCallback mInitCallback;
     inline static LogCallback mLogCallback;
 };

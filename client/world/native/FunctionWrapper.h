@@ -11,59 +11,64 @@ namespace Telvo::Zuzi::QEL::World::Core::Utils {
 
 using Protocol::Defines::Function;
 
-/// The handler of one request while it waits for its answer. T is the answer's message; none for a status
-/// only.
+/// Holds the handler of a request until the response arrives. T is the type of the response's message. Leave
+/// T out if the response is only a status.
 ///
-/// Its host handle is its only owner, and whoever releases that handle calls the handler: so it is called
-/// once.
+/// HostHandles owns this object until the request's handle is released. Code that releases the handle also
+/// calls the request's handler, so each handler is called exactly once.
 template <typename... T>
 class FunctionWrapper {
 public:
     explicit FunctionWrapper(Function::Callback<T...> f) : f(std::move(f)) {}
 
     void HandleInvoke(int32_t status, std::shared_ptr<T>... t) {
-        Frame::Common::CatchAtBorder("FunctionWrapper.HandleInvoke", [&] { f(status, std::move(t)...); });
+        Frame::Common::LogExceptions("FunctionWrapper.HandleInvoke", [&] { f(status, std::move(t)...); });
     }
-    /// The libraries have stopped and will never answer.
+    /// Calls the handler with a connection error. Used when the native libraries have stopped, because no
+    /// response will arrive any more.
     void GiveUp() { HandleInvoke(QELBase::Proto::Connect_Err, std::shared_ptr<T>()...); }
 
 private:
     Function::Callback<T...> f;
 };
 
-/// The functions that the world library answers requests with: `FunctionAssistant<>::Callback` for a status
-/// only, `FunctionAssistant<SCRoleListRes>::Callback` for a message.
+/// Callbacks that the native library qelb_world calls with its responses. `FunctionAssistant<>::Callback` is
+/// for responses that are only a status. For responses with a message, T is the message's type, for example
+/// `FunctionAssistant<SCRoleListRes>::Callback`.
 template <typename... T>
 class FunctionAssistant {
     using Wrapper = FunctionWrapper<T...>;
 
 public:
     static void Callback(int32_t status, void* data, int32_t len, void* host) {
-        Frame::Common::CatchAtBorder("FunctionAssistant.Callback", [&] {
+        Frame::Common::LogExceptions("FunctionAssistant.Callback", [&] {
             if constexpr (sizeof...(T) == 0) {
-                const auto wrapper = Take(host);
+                const auto wrapper = TakeWrapper(host);
                 if (data) Adapter::WorldAdapter::MemoryFree(data);
                 if (wrapper) wrapper->HandleInvoke(status);
             } else {
                 Frame::Common::ScopedIntPtr buffer(data);
-                if (const auto wrapper = Take(host)) wrapper->HandleInvoke(status, Read<T>(data, len)...);
+                if (const auto wrapper = TakeWrapper(host))
+                    wrapper->HandleInvoke(status, Read<T>(data, len)...);
             }
         });
     }
 
 private:
-    /// Ends the request. None for an answer that came twice or too late, or whose host is of another kind.
-    static std::shared_ptr<Wrapper> Take(void* host) {
+    /// Releases the request's handle `host`, and returns the wrapper that it stands for. Returns null if the
+    /// response came twice or too late, or if `host` belongs to an object of another type.
+    static std::shared_ptr<Wrapper> TakeWrapper(void* host) {
         auto wrapper = Frame::Common::HostHandles::Resolve<Wrapper>(host);
         if (host) Frame::Common::HostHandles::Release(host);
-        if (!wrapper) engine::LogWarning("An answer of the world library that nobody waits for");
+        if (!wrapper)
+            engine::LogWarning("Ignoring a response of the world library to an unknown or finished request");
         return wrapper;
     }
 
     template <typename M>
     static std::shared_ptr<M> Read(const void* data, int32_t len) {
         std::shared_ptr<M> message;
-        if (!DataParser::Parse(data, len, message) && data) engine::LogError(DataParser::Complaint<M>(len));
+        if (!DataParser::Parse(data, len, message) && data) engine::LogError(DataParser::ErrorText<M>(len));
         return message;
     }
 };

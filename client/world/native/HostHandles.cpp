@@ -7,7 +7,8 @@
 
 namespace Telvo::Zuzi::QEL::Frame::Common {
 
-/// In the order of registration. Never destroyed: static objects release their handles when the process ends.
+/// Returns all registered objects, in the order of registration. The map is never destroyed, because
+/// destructors of static objects still release handles when the process ends.
 auto& HostHandles::Entries() {
     static auto& entries = *new std::map<uintptr_t, Entry>;
     return entries;
@@ -25,7 +26,8 @@ std::shared_ptr<void> HostHandles::Find(void* host, const std::type_info& kind) 
 }
 
 bool HostHandles::Release(void* host) {
-    // The object's end may release others: the node leaves the map before it goes.
+    // Remove the entry from the map before its object is destroyed, because the object's destructor may
+    // release other handles.
     return !Entries().extract(reinterpret_cast<uintptr_t>(host)).empty();
 }
 

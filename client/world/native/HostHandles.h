@@ -6,13 +6,14 @@
 
 namespace Telvo::Zuzi::QEL::Frame::Common {
 
-/// What stands for a client object towards the native libraries: a number that they hand back in callbacks.
+/// Handles that stand for client objects in calls to the native libraries. The libraries pass the handle back
+/// to callbacks, which find the object with Resolve().
 ///
-/// Numbers are never used twice, so a callback that comes too late finds nothing instead of somebody else's
-/// object. Main thread only.
+/// No handle is used twice. So if a callback comes too late, Resolve() returns null and never another object.
+/// Main thread only.
 class HostHandles {
 public:
-    /// Keeps the object alive until the handle is released. Every call gives a new handle.
+    /// Returns a new handle for the object, and keeps the object alive until the handle is released.
     template <typename T>
     static void* Register(std::shared_ptr<T> object) {
         void (*giveUp)(void*) = nullptr;
@@ -21,17 +22,19 @@ public:
         }
         return Add({std::move(object), &typeid(T), giveUp});
     }
-    /// None for a handle that was released or never given out, and for an object of another kind.
+    /// Returns the object, or null if the handle has been released, was never given out, or belongs to an
+    /// object of another type.
     template <typename T>
     static std::shared_ptr<T> Resolve(void* host) {
         return std::static_pointer_cast<T>(Find(host, typeid(T)));
     }
-    /// False when there was nothing to release.
+    /// Releases the handle `host` and its object. Returns false if there's no such handle.
     static bool Release(void* host);
 
     static size_t Count();
 
-    /// Releases the handles of all objects that wait for an answer and calls their GiveUp().
+    /// Ends all requests that wait for a response: releases their handles, and calls their handlers with an
+    /// error.
     static void GiveUpRequests();
 
 private:
@@ -46,7 +49,7 @@ private:
     static auto& Entries();
 };
 
-/// One registration that lasts: an object's own, for the events that it hears of.
+/// Holds the handle under which an object receives events from a native library. The destructor releases it.
 class HandleWrapper {
 public:
     HandleWrapper() = default;
@@ -54,12 +57,12 @@ public:
     HandleWrapper& operator=(const HandleWrapper&) = delete;
     ~HandleWrapper() { Free(); }
 
-    /// `object` owns this wrapper or outlives it. Does nothing while a handle is held.
+    /// Registers `object`, which must own or outlive this wrapper. Does nothing if there's already a handle.
     template <typename T>
     void Alloc(T* object) {
         if (!handle) handle = HostHandles::Register(std::shared_ptr<T>(std::shared_ptr<void>(), object));
     }
-    /// None while nothing is registered.
+    /// Returns the handle, or null if there's none.
     void* Host() const { return handle; }
     void Free();
 

@@ -6,21 +6,22 @@
 
 namespace Telvo::Zuzi::QEL::Frame::Common {
 
-/// A native library, or a function in it, that isn't there.
+/// Thrown if a native library or one of its functions can't be found.
 class NativeError : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;
 };
 
-/// The address of a function of `library` ("qelb_world"), which is loaded on first use from the folder that
-/// the setting `libraries` names. Throws a NativeError; the next call tries again.
+/// Returns the address of a function in a library such as "qelb_world". Loads the library on first use, from
+/// the folder in the setting `libraries`, or from the program's own folder if the setting is empty. Throws a
+/// NativeError if the library or the function is missing; the next call tries again.
 void* FindNativeFunction(const char* library, const char* name);
 
 template <typename Signature>
 class NativeFunction;
 
-/// One function of a native library, looked up by name when it is first called. What can't be found fails
-/// that call with a NativeError and nothing else.
+/// A function in a native library. It's looked up by name when it's first called. If it's missing, only that
+/// call fails, with a NativeError.
 template <typename R, typename... Args>
 class NativeFunction<R(Args...)> {
 public:
@@ -29,7 +30,7 @@ public:
 
     constexpr NativeFunction(const char* library, const char* name) : m_library(library), m_name(name) {}
 
-    /// Puts another function in its place; none means the library's own again.
+    /// Replaces the function with another one. Null restores the library's own function.
     NativeFunction& operator=(Pointer function) {
         m_function = function;
         return *this;

@@ -10,31 +10,34 @@ namespace Telvo::Zuzi::QEL::World::Core::Utils {
 
 using Protocol::Defines::Text;
 
-// How a value crosses the border. A pointer that comes from a callback or a getter stays as it is.
+// The ToNative() functions convert a C++ value to the arguments of a C function. Numbers and pointers are
+// passed on unchanged. A pointer is a callback, a handle, or the address for a result.
 
 template <typename T>
-requires std::is_arithmetic_v<T> || std::is_pointer_v<T> std::tuple<T> Cross(T value) { return {value}; }
-inline std::tuple<int32_t> Cross(bool flag) { return {flag ? 1 : 0}; }
-inline std::tuple<const char*> Cross(const Text& text) { return {text ? text->c_str() : nullptr}; }
-/// An empty list is a pointer to one zero element with count 0.
+requires std::is_arithmetic_v<T> || std::is_pointer_v<T> std::tuple<T> ToNative(T value) { return {value}; }
+inline std::tuple<int32_t> ToNative(bool flag) { return {flag ? 1 : 0}; }
+inline std::tuple<const char*> ToNative(const Text& text) { return {text ? text->c_str() : nullptr}; }
+/// Returns a pointer to the elements, and their number. For an empty list, the pointer points to a single
+/// zero, because the world library doesn't accept null here.
 template <typename T>
-std::tuple<const T*, int32_t> Cross(const std::vector<T>& list) {
+std::tuple<const T*, int32_t> ToNative(const std::vector<T>& list) {
     static constexpr T zero{};
     return {list.empty() ? &zero : list.data(), static_cast<int32_t>(list.size())};
 }
 
-/// Calls a native function with the client's values.
+/// Converts the C++ values in `args` to C types, and calls a native function with them.
 template <typename Entry, typename... Args>
 auto CallNative(Entry& entry, const Args&... args) {
-    auto crossed = std::tuple_cat(Cross(args)...);
+    auto crossed = std::tuple_cat(ToNative(args)...);
     static_assert(std::is_same_v<decltype(crossed), typename Entry::Arguments>,
                   "The values must have the types of the C function's arguments, in their order");
     return std::apply(entry, std::move(crossed));
 }
 
-// The operations that a native function can be: each is called with the client's values for the arguments.
+// The next three classes wrap the three kinds of native functions. Callers pass C++ values, which are
+// converted to C types.
 
-/// Has no answer.
+/// A native function without a response.
 template <auto& Entry>
 struct Command {
     template <typename... Args>
@@ -43,8 +46,8 @@ struct Command {
     }
 };
 
-/// Answers at once: fills `t`, a number, a text or a message. False, with `t` as it was, when there is
-/// nothing.
+/// A native function that returns its result immediately. A call stores the result in `t`, which is a number,
+/// a text or a message. If there's no result, the call returns false and leaves `t` unchanged.
 template <auto& Entry>
 struct Getter {
     template <typename T, typename... Args>
@@ -60,8 +63,8 @@ struct Getter {
     }
 };
 
-/// Answers later: calls its handler once, with a status and, where the answer has one, a message of the kind
-/// T.
+/// A native function whose response comes later. A call passes a handler, which is called once with a status
+/// and, if there's a type T, the response's message.
 ///
 ///     static constexpr Request<WorldAdapter::GetSpaceList, SCSpaceListRes> GetSpaceList{};
 ///
@@ -70,7 +73,8 @@ template <auto& Entry, typename... T>
 struct Request {
     template <typename... Args>
     void operator()(Function::Callback<T...> func, const Args&... args) const {
-        // First of all: a function that isn't there must leave no handler behind.
+        // Find the function before registering the handler. If the function is missing, Bind() throws, and a
+        // registered handler would never be released.
         Entry.Bind();
         auto wrapper = std::make_shared<FunctionWrapper<T...>>(std::move(func));
         CallNative(Entry, args..., &FunctionAssistant<T...>::Callback,

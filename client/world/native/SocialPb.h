@@ -15,12 +15,12 @@ using Utils::Request;
 template <typename Message>
 using PbEvent = engine::Event<std::shared_ptr<Message>>;
 
-/// What the friend, message and phone halves of the world library have in common: one stream of numbered
-/// events, each with a message of its own. `Pb` names its native functions (Adapter), its log lines (Trace,
-/// Place), and what each number means (OnEvent).
+/// Base class for the friend, message and phone parts of the native library qelb_world. Each part sends its
+/// own events, which consist of a type number and a message. The derived class `Pb` defines the part's native
+/// functions (Adapter), its texts for the log (Trace, Place), and which event each number raises (OnEvent).
 ///
-/// No bytes make an empty message. Damaged ones make an error line and no event, or a broken push would look
-/// like an empty friend list.
+/// If an event comes without data, its message is empty. If the data is damaged, an error is logged and no
+/// event is raised: otherwise, a damaged friend list would look like an empty one.
 template <typename Pb>
 class SocialPb : public VR::Singleton<Pb> {
 public:
@@ -28,7 +28,8 @@ public:
         handle.Alloc(static_cast<Pb*>(this));
         Pb::Adapter::SetEventCallback(&EventCallback, handle.Host());
     }
-    /// The library keeps the callback; events that still come find no host.
+    /// Stops raising events. The library goes on calling EventCallback(), which ignores calls with a released
+    /// handle.
     void Uninit() { handle.Free(); }
 
 protected:
@@ -41,14 +42,14 @@ protected:
     static void Raise(const PbEvent<Message>& event, Bytes bytes) {
         auto message = std::make_shared<Message>();
         if (!Utils::DataParser::Parse(bytes.data, bytes.length, message) && bytes.data)
-            throw std::runtime_error(Utils::DataParser::Complaint<Message>(bytes.length));
+            throw std::runtime_error(Utils::DataParser::ErrorText<Message>(bytes.length));
         event.RaiseOrThrow(message);
     }
 
 private:
     static void EventCallback(int32_t type, void* data, int32_t len, void* host) {
         Frame::Common::ScopedIntPtr buffer(data);
-        Frame::Common::CatchAtBorder(Pb::Place, [&] {
+        Frame::Common::LogExceptions(Pb::Place, [&] {
             engine::LogInfo(Pb::Trace, type, reinterpret_cast<uintptr_t>(data), len);
             if (const auto pb = Frame::Common::HostHandles::Resolve<Pb>(host)) pb->OnEvent(type, {data, len});
         });

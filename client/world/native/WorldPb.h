@@ -11,8 +11,9 @@ using Utils::Command;
 using Utils::Getter;
 using Utils::Request;
 
-/// The world half of the world library in terms of its messages: every event parsed, every request with a
-/// typed answer. The world service makes records of them.
+/// Calls the functions of the native library qelb_world for the login, roles, spaces, players and objects.
+/// Parses the protobuf messages in the library's events and responses. WorldService then converts the
+/// messages to records.
 class WorldPb : public VR::Singleton<WorldPb> {
     using Adapter = Core::Adapter::WorldAdapter;
 
@@ -20,8 +21,9 @@ public:
     void Init();
     void Uninit();
 
-    /// Hears every event; the data is the event's message as `std::shared_ptr`, the text of a failed login,
-    /// or nothing. Damaged or missing bytes make an empty message.
+    /// Raised for every event of the native library. The payload is a `std::shared_ptr` to the event's
+    /// message, the error text of a failed login, or empty. If the message's data is missing or damaged, the
+    /// message is empty.
     Protocol::WorldEventList WorldPbEvent;
 
     static constexpr Command<Adapter::Login> Login{};

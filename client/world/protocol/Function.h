@@ -9,7 +9,7 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-/// A text that a request may leave out, which isn't the same as an empty one.
+/// A text argument that may be omitted: `std::nullopt` omits it, an empty string is sent as it is.
 using Text = std::optional<std::string>;
 
 namespace detail {
@@ -35,13 +35,13 @@ struct CallbackOf<T, M, D> {
 
 }  // namespace detail
 
-/// The handlers of the world and social services. A handler may be none: then the answer is dropped.
+/// Callback types of the world and social services:
 ///
 ///     Function::Callback<>             (status)
-///     Function::Callback<RoleList>     (status, record); the record may be none
+///     Function::Callback<RoleList>     (status, record); the record may be null
 ///
-/// Status 0 is success, any other one is a number of EnumErrorCode. Each request calls its handler once, on
-/// the main thread.
+/// Status 0 means success, any other status is a value of EnumErrorCode. Each request calls its callback
+/// once, on the main thread. If the callback is null, the response is ignored.
 struct Function {
     template <typename... T>
     using Callback = typename detail::CallbackOf<T...>::Type;
@@ -51,7 +51,7 @@ struct Function {
 
 namespace Telvo::Zuzi::QEL::World::Protocol {
 
-// The interfaces speak in these records throughout.
+// Lets the service interfaces use the records without the prefix `Defines::`.
 using namespace Defines;
 
 }  // namespace Telvo::Zuzi::QEL::World::Protocol

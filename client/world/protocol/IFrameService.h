@@ -10,7 +10,8 @@
 
 namespace Telvo::Zuzi::QEL::Frame::Protocol {
 
-/// What the native core is started with. Holds secrets: has no text form for logs on purpose.
+/// Options for the start of the native core, which handles the network traffic. They contain secrets, so
+/// there is no ToString() for logs.
 struct FrameOptions {
     using Text = std::optional<std::string>;
 
@@ -29,7 +30,8 @@ struct FrameOptions {
     Text log_level;
     Text meta_capability_domain;
 
-    /// The members in this order, null for an unset one: what the native core reads.
+    /// Returns the options as JSON for the native core. The keys have the same names and order as the members
+    /// of this struct. Unset options are null.
     std::string JsonString() const;
 };
 BOOST_DESCRIBE_STRUCT(FrameOptions, (),
@@ -37,26 +39,27 @@ BOOST_DESCRIBE_STRUCT(FrameOptions, (),
                        client_channel, api_gateway_domain, business_domain, log, log_level,
                        meta_capability_domain))
 
-/// The native core, which carries the traffic of all native libraries. Started before every other one of
-/// them, stopped after them. Main thread only.
+/// The native core, which handles the network traffic of all native libraries. Start it before the other
+/// libraries, and stop it after them. Main thread only.
 class IFrameService : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"FrameService", "Frame"}; }
 
-    /// 0 is success.
+    /// Code 0 means success.
     using InitCallback = engine::Delegate<void(int32_t code)>;
     /// Levels: 0 debug, 1 info, 2 warning, 3 error.
     using LogCallback = engine::Delegate<void(int32_t level, const std::string& text)>;
 
-    /// Answers inside the call or from a later Update(). May be called again after a failure; only the last
-    /// handler hears results.
+    /// Starts the native core. `initCallback` gets the result, either before this function returns or during
+    /// a later Update(). After a failure, Init() may be called again; only the callback of the latest call
+    /// gets results.
     virtual void Init(const FrameOptions& frameOptions, InitCallback initCallback) = 0;
     virtual void Uninit() = 0;
-    /// Once per frame. Every answer and event of the native libraries arrives from inside this call.
+    /// Call this once per frame. It delivers all responses and events of the native libraries.
     virtual void Update() = 0;
     /// Releases a buffer that a native library handed out.
     virtual void MemoryFree(void* buffer) = 0;
-    /// The current risk facts as JSON.
+    /// Passes data for fraud detection to the native core: JSON about the device and the user.
     virtual void SetRisk(const std::optional<std::string>& param) = 0;
     virtual void SetLogCallback(LogCallback logCallback) = 0;
 };

@@ -8,17 +8,18 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol {
 
-/// Chat: private messages between two roles (C2C), and channels. Main thread only.
+/// Chat: private messages between two characters in the world (C2C), and channels. Main thread only.
 class IMessageService : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"MessageService", "Message"}; }
 
-    /// The known channels by name. Of two with one name the first counts, until it is left. Empties when the
-    /// account leaves the world servers.
+    /// Returns the known channels by name. If several channels have the same name, only the first one is in
+    /// the list. When the user leaves any channel of this name, the entry is removed. The list is cleared
+    /// when the session on the world servers ends.
     virtual const engine::OrderedMap<std::string, std::shared_ptr<ChannelBaseInfo>>& CachedChannelsDic()
         const = 0;
 
-    /// Private and channel messages alike.
+    /// Raised when private messages or channel messages arrive.
     virtual engine::Event<std::shared_ptr<ChatMessageList>>& MessageReceiveEvent() = 0;
     virtual engine::Event<std::shared_ptr<ChannelBaseInfo>>& EnterChannelEvent() = 0;
     virtual engine::Event<std::shared_ptr<ChannelBaseInfo>>& LeaveChannelEvent() = 0;
@@ -30,14 +31,15 @@ public:
                                     Function::Callback<SendChatMessageResponse> func) = 0;
     virtual void SendC2CTRichTextMessage(uint64_t toRoleId, const Text& content,
                                          Function::Callback<SendChatMessageResponse> func) = 0;
-    /// `path`: the recording on this device.
+    /// Sends the audio file `path` of this device. `duration` is its length in seconds.
     virtual void SendC2CVoiceMessage(uint64_t toRoleId, const Text& path, int32_t duration,
                                      Function::Callback<SendChatMessageResponse> func) = 0;
-    /// Throws an InvalidArgumentError without ids.
+    /// Throws an InvalidArgumentError if `messageIds` is empty.
     virtual void MarkC2CMessageAsReadByIds(uint64_t fromRoleId, const std::vector<uint64_t>& messageIds) = 0;
     virtual void MarkC2CMessageAsReadByTimeStamp(uint64_t fromRoleId, int64_t deadline) = 0;
 
-    // The Sync forms answer at once, with an empty record when the library has nothing.
+    // Functions whose names end in "Sync" return the result directly, so they may block for a moment. If the
+    // library has no result, they return an empty record.
 
     virtual void GetUnreadC2CMessageCount(Function::Callback<UnReadChatMessageCount> func) = 0;
     virtual std::shared_ptr<UnReadChatMessageCount> GetUnreadC2CMessageCountSync() = 0;
@@ -47,7 +49,7 @@ public:
                                       Function::Callback<ChatMessageList> func) = 0;
     virtual std::shared_ptr<ChatMessageList> GetC2CHistoryMessageSync(uint64_t roleId, int32_t size,
                                                                       int64_t anchorTimestamp) = 0;
-    /// The messages arrive through MessageReceiveEvent.
+    /// Requests the messages that the user missed while offline. MessageReceiveEvent() delivers them.
     virtual void PullC2COfflineMessage() = 0;
 
     virtual void SendChannelTextMessage(const Text& channelId, const Text& content,
@@ -60,9 +62,9 @@ public:
     virtual std::shared_ptr<ChatMessageList> GetChannelHistoryMessageSync(const Text& channelId, int32_t size,
                                                                           int64_t anchorTimestamp) = 0;
 
-    // From the known channels; empty when there is none.
+    // The next two functions search the known channels. They return an empty text if the channel isn't found.
 
-    /// Throws an ArgumentMissingError without a name.
+    /// Throws an ArgumentMissingError if `channelName` is `std::nullopt`.
     virtual std::string GetChannelIdFromName(const Text& channelName) = 0;
     virtual std::string GetChannelNameFromId(const Text& channleId) = 0;
 };

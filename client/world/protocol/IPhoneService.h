@@ -7,7 +7,8 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol {
 
-/// The signalling of voice calls between two roles; their sound is the voice client's. Main thread only.
+/// Starts, answers and ends voice calls between two characters in the world. RtcClient transmits the sound.
+/// Main thread only.
 class IPhoneService : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"PhoneService", "Phone"}; }

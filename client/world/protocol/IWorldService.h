@@ -32,18 +32,20 @@ using NpcDictionary = engine::OrderedMap<uint64_t, std::shared_ptr<NpcInfo>>;
 
 }  // namespace Defines
 
-// No operation checks its arguments; what the server thinks of them comes back as a status or an event.
+// The functions below don't check their arguments. If the server rejects the arguments, the callback gets an
+// error status, or a world event reports the failure.
 
 class IAccount {
 public:
     virtual ~IAccount() = default;
 
-    // A login has no answer of its own: progress and outcome arrive as world events 0 to 7.
+    // The next three functions have no callback. World events report the progress and the result of a login:
+    // LOGIN_SUCCESS (0) to LOGIN_FAILED (7).
 
-    /// `kavro`: the cookie of a web session.
+    /// Logs in with `kavro`, the cookie of a web session.
     virtual void Login(const Text& kavro, bool debug, const Text& extraInfo) = 0;
     virtual void Login(const Text& vrAccountId, const Text& token, bool debug, const Text& extraInfo) = 0;
-    /// Past the queue, straight to a world server.
+    /// Connects directly to a world server, without the login queue.
     virtual void LoginDirect(const Text& ip, uint16_t port, const Text& vrAccountId, const Text& token,
                              bool debug) = 0;
     virtual void Logout(Function::Callback<> func) = 0;
@@ -58,13 +60,15 @@ public:
     virtual void CreateRole(const Text& name, uint64_t staticId, int32_t gender, uint32_t faceModeId,
                             const std::vector<uint8_t>& faces, const Text& equipment, const Text& surfaceEx,
                             Function::Callback<CreateRoleResponse> func) = 0;
-    /// A value without its `has` flag stays as it is.
+    /// Changes the user's current role, their character in the world. A value stays unchanged if its `has`
+    /// flag is false.
     virtual void ChangeRole(const Text& name, bool hasStaticId, uint64_t staticId, bool hasGender,
                             int32_t gender, bool hasFaceModeId, uint32_t faceModeId,
                             const std::vector<uint8_t>& faces, const Text& equipment, const Text& surfaceEx,
                             Function::Callback<ChangeRoleResponse> func) = 0;
     virtual void ActiveRole(Function::Callback<> func) = 0;
-    /// 0 before a role is chosen.
+    /// Returns the id of the user's current role, their character in the world. Returns 0 if
+    /// GetCurrentPlayer() is null.
     virtual uint64_t GetCurrentRoleId() = 0;
 };
 
@@ -74,7 +78,8 @@ public:
 
     virtual void GetWorldList(Function::Callback<WorldList> func) = 0;
     virtual void GetSpaceList(uint64_t worldId, Function::Callback<SpaceList> func) = 0;
-    /// The entry itself is told by world events 8 and 9.
+    /// Asks the server to let the user into a space. `func` gets the response to this request. The world
+    /// events ENTER_WORLD_SUCCESS and ENTER_WORLD_FAILED report whether the user has entered.
     virtual void EnterWorld(uint64_t worldId, uint64_t spaceId, uint64_t copyId, const Text& msgEx,
                             Function::Callback<EnterWorldResponse> func) = 0;
     virtual void LeaveWorld(Function::Callback<> func) = 0;
@@ -86,10 +91,11 @@ public:
     virtual ~IBackpack() = default;
 
     virtual void UseProp(uint64_t id, Function::Callback<> func) = 0;
-    /// Takes the mark of a new item off.
+    /// Marks an item in the backpack as no longer new.
     virtual void PackItemDelNew(uint64_t itemId, Function::Callback<> func) = 0;
     virtual void PackItemsDelNew(const std::vector<uint64_t>& ids, Function::Callback<> func) = 0;
-    /// The balance arrives as a change of the own player.
+    /// Requests the user's current number of coins. `func` gets only the status. The number arrives later, in
+    /// an update of the local player (PlayerInfo::Currency).
     virtual void GetCoin(Function::Callback<> func) = 0;
 };
 
@@ -97,7 +103,8 @@ class ITask {
 public:
     virtual ~ITask() = default;
 
-    // Reports of what the user did, for tasks that ask for it.
+    // The next three functions tell the server what the user has done. Some of the tasks that users can
+    // accept in the world require these actions.
     virtual void FriendInteractionToServer(Function::Callback<> func) = 0;
     virtual void ShareToServer(Function::Callback<> func) = 0;
     virtual void TakePhotoToServer(Function::Callback<> func) = 0;
@@ -108,11 +115,11 @@ class IPlayer {
 public:
     virtual ~IPlayer() = default;
 
-    /// `walkAction`: an EWalkAction.
+    /// Sends a move of the local player to the server. `walkAction` is a value of EWalkAction.
     virtual void PlayerWalk(float targetPositionX, float targetPositionY, float targetPositionZ,
                             float targetDirectionX, float targetDirectionY, float targetDirectionZ,
                             int32_t walkAction, Function::Callback<> func) = 0;
-    /// The same, relative to the vehicle.
+    /// Does the same as PlayerWalk(), but position and direction are relative to the player's vehicle.
     virtual void PlayerRelativeWalk(float targetPositionX, float targetPositionY, float targetPositionZ,
                                     float targetDirectionX, float targetDirectionY, float targetDirectionZ,
                                     int32_t walkAction, Function::Callback<> func) = 0;
@@ -120,9 +127,10 @@ public:
                             float directionX, float directionY, float directionZ,
                             Function::Callback<> func) = 0;
     virtual void IntimacyDo(uint64_t toRoleId, const Text& actName, Function::Callback<> func) = 0;
-    /// None before a role is chosen.
+    /// Returns the local player; null until the list of the user's characters has arrived or the user has
+    /// entered a space.
     virtual std::shared_ptr<PlayerInfo> GetCurrentPlayer() = 0;
-    /// None when that player isn't near.
+    /// Returns null if no player with this id is nearby.
     virtual std::shared_ptr<PlayerInfo> GetNearbyPlayer(uint64_t id) = 0;
     virtual const PlayerDictionary& GetNearbyPlayerDictionary() = 0;
 };
@@ -139,15 +147,15 @@ public:
                                  float directionX, float directionY, float directionZ,
                                  Function::Callback<InteractionResponse> func) = 0;
     virtual void DeleteNpcObject(uint64_t id, Function::Callback<InteractionResponse> func) = 0;
-    /// To another space of the current world.
+    /// Moves the user to another space of the current world.
     virtual void TransferScene(uint64_t sceneId, Function::Callback<InteractionResponse> func) = 0;
-    /// None when no such object is near.
+    /// Returns null if no NPC or object with this id is nearby.
     virtual std::shared_ptr<NpcInfo> GetNearbyNpc(uint64_t id) = 0;
     virtual const NpcDictionary& GetNearByNpcDictionary() = 0;
 };
 
-/// The session with the world servers: login, roles, worlds and spaces, the own player, its belongings, and
-/// the objects around it. Main thread only.
+/// The user's session on the world servers: login, roles (the user's characters), worlds and spaces, the
+/// local player and the user's belongings, and the players and objects nearby. Main thread only.
 class IWorldService : public APPFramework::Protocol::IService,
                       public IAccount,
                       public IRole,
@@ -159,13 +167,14 @@ class IWorldService : public APPFramework::Protocol::IService,
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"WorldService", "World"}; }
 
-    /// A listener that throws keeps those after it from hearing this event.
+    /// Returns the event that reports what happens in the world. If a listener throws, the listeners after it
+    /// miss that event.
     virtual WorldEventList& WorldEvent() = 0;
-    /// Once the frame service has started.
+    /// Call this after IFrameService has started.
     virtual void Init() = 0;
-    /// Before the frame service stops.
+    /// Call this before IFrameService stops.
     virtual void Uninit() = 0;
-    /// The way into the voice room of the current space.
+    /// Requests the room name and the access token of the current space's voice room.
     virtual void GetRtcToken(Function::Callback<ChatTokenResponse> func) = 0;
 };
 

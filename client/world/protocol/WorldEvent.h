@@ -7,7 +7,7 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-/// What happened in the world. Open: a number that isn't listed here travels on unchanged.
+/// Types of world events. Listeners may also get numbers that aren't in this list.
 enum class WorldEventType : int32_t {
     LOGIN_SUCCESS = 0,
     LOGIN_DIRECT_SUCCESS = 1,
@@ -41,7 +41,7 @@ enum class WorldEventType : int32_t {
     WORLD_TRANS_NOTIFY_UPD = 29,
     SESSION_ID_UPD = 30,
 
-    // The client's own, from what it learns about its surroundings.
+    // The client raises the next events itself, while it processes NEARBY_UPD and INTERACTION_UPD.
     NEARBY_PLAYER_ENTER = 1000,
     NEARBY_NPC_ADD = 1001,
     NEARBY_PLAYER_LEAVE = 1002,
@@ -49,7 +49,7 @@ enum class WorldEventType : int32_t {
     REPLACE_LOGOUT = 1004,
 };
 
-/// Why a login or a connection failed. Open as well.
+/// Reasons why a login or a connection failed. Listeners may also get numbers that aren't in this list.
 enum class WorldErrorCode : int32_t {
     DEFAULT_ERROR = 0,
     LOGIN_GET_VR_TOKEN_FAILED = 10001,
@@ -64,8 +64,8 @@ enum class WorldErrorCode : int32_t {
     OTHER_FAILED = 99999,
 };
 
-/// The listeners of world events. They hear the type, the error code, the world library's own detail code,
-/// and the data: a record as `std::shared_ptr`, a text as std::string, or nothing.
+/// The listeners for world events. Each listener gets the event's type, the error code, the native library's
+/// own detail code, and the event's data: a record as `std::shared_ptr`, a text as std::string, or nothing.
 ///
 ///     service->WorldEvent() += {this, &Host::OnWorldEvent};
 ///

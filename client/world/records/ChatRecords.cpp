@@ -21,7 +21,7 @@ std::string ChatMessageInfo::ToString() const {
 }
 
 std::string ChatRecord::ToString() const {
-    // The label promises an id, readers of these lines know the whole message under it.
+    // Despite the label "lastMsgId", write the whole message: readers of these log lines expect that.
     return engine::Format("[ChatRecord: Id={0}, toID={1},  lastMsgId={2}, unReadMsgCount={3}]", Id, ToId,
                           LastMsg ? LastMsg->ToString() : "", UnReadMsgCount);
 }

@@ -10,7 +10,7 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-// Private and channel chat. A list without entries is no list.
+// Records of private chat and channels. A list without entries is `std::nullopt`.
 
 enum class MessageType : int32_t { None = 0, Channel = 1, Private = 2 };
 enum class MessageFromType : int32_t { None = 0, User = 1, Custom = 2 };
@@ -19,7 +19,7 @@ BOOST_DESCRIBE_ENUM(MessageContentType, None, Text, Voic, RTF)
 enum class ChannelActionType : int32_t { None = 0, Leave = 1, Enter = 2 };
 
 struct BasicChatMessage {
-    /// What the server attaches for the session module; opaque here.
+    /// Data that the server attaches for downloaded modules. The client itself doesn't interpret it.
     std::string ExtendedData;
 };
 
@@ -30,13 +30,13 @@ struct ChatMessageInfo {
     uint64_t FromId = 0;
     uint64_t FromRoleId = 0;
     std::string FromRoleName;
-    /// Who a custom sender is.
+    /// Name of the sender if FromType is Custom.
     std::string FromCustom;
-    // The receiver of a private message.
+    // The next three fields name the receiver of a private message.
     uint64_t ToUserId = 0;
     uint64_t ToUserRoleId = 0;
     std::string ToUserRoleName;
-    // That of a channel message.
+    // Id of the channel if this is a channel message.
     std::string ToChannelId;
     MessageContentType ContentType{};
     std::string SimpleText;
@@ -44,19 +44,19 @@ struct ChatMessageInfo {
     uint64_t Timestamp = 0;
     bool Read = false;
 
-    /// Ten lines with the message's text among them: not for the everyday log.
+    /// Returns a description with ten lines. It contains the message's text, so keep it out of regular logs.
     std::string ToString() const;
 };
 
-/// A push, or a page of history.
+/// Newly arrived messages, or a page of the chat history.
 struct ChatMessageList : BasicChatMessage {
     std::optional<std::vector<std::shared_ptr<ChatMessageInfo>>> Messages;
 };
 
-/// One private conversation.
+/// Summary of a private conversation.
 struct ChatRecord {
     int32_t Id = 0;
-    /// Whom it is with.
+    /// Id of the conversation partner's character, as text.
     std::string ToId;
     std::shared_ptr<ChatMessageInfo> LastMsg;
     int32_t UnReadMsgCount = 0;
@@ -84,11 +84,11 @@ struct ChannelList : BasicChatMessage {
     std::optional<std::vector<std::shared_ptr<ChannelBaseInfo>>> Channels;
 };
 
-/// The answer to a message sent.
+/// The server's response to a message that the user sent.
 struct SendChatMessageResponse : BasicChatMessage {
-    /// The server refused the content.
+    /// Whether the server refused the message because of its content.
     bool IsSensitive = false;
-    // Where a voice message can be fetched, and its file on this device.
+    // Only for voice messages: the web address of the recording, and its path on this device.
     std::string VoiceUrl;
     std::string LocalPath;
 };

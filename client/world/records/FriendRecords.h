@@ -8,23 +8,23 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-// Friends and the way to them. Records are shared: what a later push changes of a friend, everybody sees who
-// holds its record. A list without entries is no list.
+// Records of friends and friend requests. A list without entries is `std::nullopt`. When a friend's name or
+// online status changes, the friend service updates the FriendInfo that callers already hold.
 
 enum class GameObjectGender : int32_t;
 
 enum class FriendStatus : int32_t { None = 0, Delete = 1, BadData = 2 };
 
-/// A request that was accepted without being asked carries the server's number 5.
+/// Status of a friend request. The server also sends 5, for a request that was accepted automatically.
 enum class FriendRequestStatus : int32_t { UnknownStatus = 0, Todo = 1, Overdue = 2, Refuse = 3, Accept = 4 };
 
 struct FriendInfo {
     uint64_t RoleId = 0;
     uint64_t UserId = 0;
-    /// The friend's role name.
+    /// Name of the friend's character in the world.
     std::string UserName;
     std::string HeadIcon;
-    /// The own user's note on the friend.
+    /// The user's own note about this friend.
     std::string Note;
     bool IsOnline = false;
     uint64_t AgreeTimeSnamp = 0;
@@ -38,7 +38,7 @@ struct FriendList {
     std::optional<std::vector<std::shared_ptr<FriendInfo>>> Friends;
 };
 
-/// A request received.
+/// A friend request that the user received.
 struct FriendRequestInfo {
     uint64_t RoleId = 0;
     std::string UserName;
@@ -52,7 +52,7 @@ struct FriendRequestList {
     std::optional<std::vector<std::shared_ptr<FriendRequestInfo>>> Applys;
 };
 
-/// A request sent. One that the client only just sent has no more than the role and its name.
+/// A friend request that the user sent. Until the server has listed it, only RoleId and UserName are set.
 struct FriendRequestHistoryInfo {
     uint64_t RoleId = 0;
     std::string UserName;
@@ -87,7 +87,7 @@ struct FriendSetNoteResponse {
     std::string Note;
 };
 
-/// The answer to a request that the own user sent.
+/// Another player's answer to a friend request that the user sent.
 struct FriendRequestResponseUpd {
     uint64_t RoleId = 0;
     bool Accept = false;

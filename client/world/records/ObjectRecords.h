@@ -11,7 +11,7 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-// What stands in a world, and the worlds themselves. Records are shared, never copied: who holds one sees
+// Records of worlds and the objects in them. They are shared, not copied, so code that keeps a record sees
 // later changes.
 
 enum class GameObjectType : int32_t {
@@ -28,12 +28,13 @@ enum class GameObjectType : int32_t {
 
 enum class GameObjectGender : int32_t { Male = 0, Female = 1 };
 
-/// What a walk says beside the way: nothing, or that a jump begins or ends.
+/// Whether a move starts or ends a jump.
 enum class EWalkAction : int32_t { None = 0, JumpStart = 1, JumpStop = 2 };
 
 struct ObjectID {
     uint64_t Id = 0;
-    /// Left at Unknown in worlds, spaces, players and NPCs: their holders know what they hold.
+    /// Stays Unknown in the records of worlds, spaces, players and NPCs, because their classes already tell
+    /// the type.
     GameObjectType Type{};
 };
 
@@ -42,7 +43,7 @@ struct ObjectInfo : ObjectID {
     std::shared_ptr<VarPool> Pool;
 
     virtual ~ObjectInfo() = default;
-    /// For the log.
+    /// Returns a description for the log.
     virtual std::string ToString() const;
 };
 
@@ -54,19 +55,20 @@ struct TransformInfo {
 
 struct MapObjectInfo : ObjectInfo {
     std::shared_ptr<TransformInfo> TransInfo;
-    /// The poses of body parts by EnumBodyPart, relative to the avatar's root.
+    /// Poses of body parts, relative to the avatar's root. The keys are values of EnumBodyPart.
     engine::OrderedMap<int32_t, std::shared_ptr<TransformInfo>> SubTransInfo;
     uint64_t WorldId = 0;
     uint64_t SpaceId = 0;
     EWalkAction EAction{};
 
-    // Zero without a transform.
+    // The next two functions return zero if TransInfo is null.
     engine::Vector3 Position() const { return TransInfo ? TransInfo->Position : engine::Vector3(); }
     engine::Vector3 Direction() const { return TransInfo ? TransInfo->Direction : engine::Vector3(); }
     std::string ToString() const override;
 };
 
-/// Something that the user can do with a character. Its texts are for the scene and the session module.
+/// An action that a character offers to the user. The members are texts from the server, which the client
+/// passes on to scripts without interpreting them.
 struct ClientFunction {
     std::string Name;
     std::string Desc;
@@ -82,18 +84,18 @@ struct ClientFunction {
 using ClientFunctionList = std::vector<std::shared_ptr<ClientFunction>>;
 
 struct VehicleBindInfo {
-    /// The vehicle.
+    /// Id of the vehicle.
     uint64_t Id = 0;
-    /// Where the character is on it.
+    /// Position and direction of the character relative to the vehicle.
     std::shared_ptr<TransformInfo> RelativeTransInfo;
 
     std::string ToString() const;
 };
 
 struct CharInfo : MapObjectInfo {
-    /// A GameObjectGender.
+    /// A value of GameObjectGender.
     int32_t Gender = 0;
-    /// The template that the character looks like.
+    /// Id of the template for the character's look.
     std::optional<uint64_t> StaticId;
     std::optional<ClientFunctionList> ClientFunctions;
     std::shared_ptr<VehicleBindInfo> BindInfo;

@@ -5,23 +5,23 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-// Voice calls between two roles.
+// Voice calls between two roles, the characters in the world.
 
 enum class PhoneAnswerStatus : int32_t { None = 0, Accept = 1, Refuse = 2, Timeout = 3, Oncalling = 4 };
 
-/// The way into a call's voice room. The token is a secret.
+/// Name and access token of a call's voice room. The token is a secret.
 struct PhoneCallInfo {
     std::string RoomName;
     std::string Token;
 };
 
-/// A call came in.
+/// An incoming call. `SrcId` is the id of the caller's character.
 struct PhoneCallUpd {
     uint64_t SrcId = 0;
 };
 
+/// The answer to a voice call. `DestId` is the id of the character who was called.
 struct PhoneAnswerUpd {
-    /// Who was called.
     uint64_t DestId = 0;
     PhoneAnswerStatus AnswerStatus{};
 };
@@ -31,13 +31,13 @@ struct PhoneHangUpUpd {
     std::string RoomName;
 };
 
-/// The caller gave up before there was an answer.
+/// Data of IPhoneService::PhoneAbortEvent(): the caller has hung up before the call was answered.
 struct PhoneAbortUpd {
     uint64_t AbortId = 0;
     std::string RoomName;
 };
 
-/// A call in a list, for the session module.
+/// An entry in a list of calls. Only downloaded modules use this record.
 struct PhoneInfo {
     uint64_t Id = 0;
     uint64_t UserId = 0;

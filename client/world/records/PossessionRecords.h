@@ -10,14 +10,15 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-// What a role has and has done: money, items, tasks, activities, settings.
+// Records of what a role (a character in the world) owns and has achieved: money, items, tasks, activities
+// and settings.
 
 struct Currency {
     uint64_t Id = 0;
     uint64_t Num = 0;
     std::string Name;
     std::string Des;
-    // Folder and name of the picture.
+    // Folder and name of the currency's image.
     std::string ResourceDir;
     std::string ResourceName;
 };
@@ -29,22 +30,22 @@ struct PackItem {
     uint64_t StaticId = 0;
     uint64_t Id = 0;
     uint64_t Num = 0;
-    /// Where it lies in the backpack.
+    /// Position of the item in the backpack.
     uint64_t Pos = 0;
     bool New = false;
-    /// Nothing fills this yet.
+    /// Always empty: the client doesn't set it yet.
     std::string Link;
-    /// When it expires.
+    /// Time when the item expires.
     uint64_t LimitTime = 0;
     std::string AssetId;
-    /// Only digital collectibles have one.
+    /// Set only for digital collectibles.
     std::string GrantId;
     std::string GoodsId;
     std::shared_ptr<VarPool> Pool;
     Defines::ItemStatus ItemStatus{};
 };
 
-/// A change of the backpack.
+/// Changes in the backpack: new or changed items by id, and the ids of removed items.
 struct PackItems {
     std::map<uint64_t, std::shared_ptr<PackItem>> MapUpdate;
     std::vector<uint64_t> Dels;
@@ -60,7 +61,7 @@ enum class TaskStatus : int32_t { None = 0, Doing = 1, Committing = 2, Done = 3,
 struct TaskDoing {
     uint64_t TaskId = 0;
     Defines::TaskStatus TaskStatus{};
-    /// Progress by condition.
+    /// Progress for each condition of the task.
     std::map<uint32_t, uint32_t> MapConditions;
     bool IsNew = false;
     uint64_t ActivityId = 0;
@@ -70,7 +71,7 @@ struct TaskDoing {
 
 struct Task {
     std::vector<std::shared_ptr<TaskDoing>> TaskDoings;
-    /// When each can be accepted again.
+    /// For each task id: the time from which the user can accept the task again.
     std::map<uint64_t, int64_t> TaskFrozens;
     std::vector<uint64_t> TaskDones;
     std::vector<uint64_t> TaskDels;
@@ -80,17 +81,17 @@ struct ActivityDoing {
     uint64_t Id = 0;
     int64_t CreateTime = 0;
     bool IsNew = false;
-    /// Progress by condition.
+    /// Progress for each condition of the activity.
     std::map<uint32_t, uint32_t> MapConditions;
     std::map<uint32_t, bool> MapRewards;
-    /// Nothing fills this yet.
+    /// Always null: the client doesn't set it yet.
     std::shared_ptr<Defines::StaticID> StaticID;
 };
 
 struct Activity {
     std::vector<std::shared_ptr<Defines::ActivityDoing>> ActivityDoing;
     std::vector<uint64_t> ActivityDel;
-    /// When each can be accepted again.
+    /// For each activity id: the time from which the user can accept the activity again.
     std::map<uint64_t, int64_t> ActivityFrozen;
 };
 
@@ -107,7 +108,7 @@ struct RoleConfigs {
     std::vector<uint64_t> ArrDelConfigs;
 };
 
-// Nothing makes these yet; session modules share the words.
+// The client doesn't create the next three records yet. They're here for downloaded modules.
 
 struct TaskActivityFrozen {
     std::shared_ptr<StaticID> StaticId;

@@ -14,43 +14,45 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-// Variables that the servers replicate with worlds, spaces, players, things and items.
+// Variables of worlds, spaces, players, objects and items. The servers replicate them to the clients.
 
 struct VarPair;
 struct VarTable;
 
-/// What a variable holds; std::monostate is no value.
+/// The value of a variable. `std::monostate` means that there is no value.
 using VarValue = std::variant<std::monostate, int64_t, bool, std::string, double, std::shared_ptr<VarTable>,
                               std::shared_ptr<VarPair>>;
-/// The key of a table's entry.
+/// The key of an entry in a VarTable.
 using VarKey = std::variant<int64_t, bool, std::string, float>;
 
-/// Decimal numbers, "True" and "False", text as it is; empty for no value, a table or a pair.
+/// Returns the value as text: numbers in decimal, booleans as "True" or "False". Returns an empty text for
+/// tables, pairs and missing values.
 std::string VarText(const VarValue& value);
 
 struct VarPair {
     VarValue Key, Value;
 };
 
-/// The entries are split by the kind of their key.
+/// A table of values. Each type of key has its own map.
 struct VarTable {
     bool ForceAll = false;
     engine::OrderedMap<std::string, VarValue> StringVars;
     engine::OrderedMap<int64_t, VarValue> NumberVars;
     engine::OrderedMap<float, VarValue> FloatVars;
     engine::OrderedMap<bool, VarValue> BooleanVars;
-    /// Keys that the last update removed. Their entries may still be above.
+    /// Keys that the last update has removed. Their entries may still be in the maps above.
     std::vector<VarKey> DeletedVarKeys;
 
-    /// No value when the key is absent.
+    /// Returns `std::monostate` if the key isn't in the table.
     const VarValue& GetVar(const VarKey& key) const;
 };
 
-/// One variable, and who gets to see it. A flag that is absent was left open by the update.
+/// A variable, with flags that tell who receives it. A flag is true if the server's message leaves it out.
+/// Only the functions in client/core/NetworkUtility.h make it `std::nullopt` then.
 struct VarObj {
     std::optional<bool> ToOwnerClient = true;
     std::optional<bool> ToOtherClient = true;
-    /// The server stores it.
+    /// Whether the server stores the variable in its database.
     std::optional<bool> ToDb = true;
     VarValue Var;
 
@@ -59,20 +61,22 @@ struct VarObj {
         : ToOwnerClient(toOwnerClient), ToOtherClient(toOtherClient), ToDb(toDb), Var(std::move(value)) {}
 };
 
-/// The variables of one object. Sorted by name, since the servers send them in any order.
+/// The variables of one object. They're sorted by name, because the servers send them in any order.
 struct VarPool {
     using VarMap = std::map<std::string, std::shared_ptr<VarObj>, std::less<>>;
 
     bool ForceAll = true;
-    /// Names that the last update removed. Their variables may still be below.
+    /// Names of removed variables. They may still be in AllVars. In the records of NPCs and items, a name
+    /// stays here even if the server sets the variable again.
     std::vector<std::string> DelVars;
     VarMap AllVars;
 
     bool Empty() const { return AllVars.empty() && DelVars.empty(); }
     bool IsDeleted(std::string_view name) const;
-    /// No value when there is no such variable. Doesn't look at what was removed.
+    /// Returns `std::monostate` if there is no such variable. Ignores DelVars, so it may return a removed
+    /// variable.
     const VarValue& GetVar(std::string_view name) const;
-    /// The names, without values.
+    /// Returns the names of the variables, without their values.
     std::string ToString() const;
 };
 

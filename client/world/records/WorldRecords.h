@@ -13,22 +13,23 @@ namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
 struct PlayerInfo;
 
-// What the world service answers and tells. An answer that failed has the defaults.
+// Responses and events of the world service. If a request fails, its response record has the default values,
+// except for `SensitiveWords`.
 
-// --- The session
+// --- Login
 
 struct LoginResponse {
     uint64_t UserId = 0;
     uint32_t LastLoginOnTime = 0;
     uint32_t LastLoginOffTime = 0;
     std::string LastLoginIp;
-    /// The account's first login.
+    /// Whether this is the account's first login.
     bool First = false;
     uint64_t SessionId = 0;
 };
 
 struct LeftUserCountUpd {
-    /// Users ahead in the queue.
+    /// Number of users before this one in the login queue.
     uint32_t LeftUserCount = 0;
 };
 
@@ -41,10 +42,10 @@ struct ChangeSessionIdUpd {
 struct Role {
     uint64_t Id = 0;
     std::string Name;
-    /// A GameObjectGender.
+    /// A value of GameObjectGender.
     int32_t Gender = 0;
     uint64_t Staticid = 0;
-    /// The avatar may not be used now.
+    /// Whether the role's avatar can't be used at present.
     bool Expire = false;
 };
 
@@ -52,7 +53,7 @@ struct RoleList {
     std::optional<std::vector<std::shared_ptr<Role>>> List;
 };
 
-// The words are those of a proposed name that the server refuses.
+// `SensitiveWords` in the next three records: the words for which the server refused the proposed name.
 
 struct CheckRoleResponse {
     std::optional<std::vector<std::string>> SensitiveWords;
@@ -69,14 +70,14 @@ struct ChangeRoleResponse {
 
 // --- Worlds and spaces
 
-/// In a list, only id and name are set.
+/// A world. In a WorldList, only its id and name are set.
 struct WorldInfo : ObjectInfo {};
 
 struct WorldList {
     std::optional<std::vector<std::shared_ptr<WorldInfo>>> List;
 };
 
-/// In a list, only id and name are set.
+/// A space. In a SpaceList, only its id and name are set.
 struct SpaceInfo : ObjectInfo {
     uint64_t WorldId = 0;
     uint64_t CopyId = 0;
@@ -91,26 +92,28 @@ struct EnterWorldResponse {
     std::string FaceUrlPrefix;
 };
 
-/// The own player is in a space. Player, World and Space are the ones that the replica keeps up to date.
+/// Data of the event ENTER_WORLD_SUCCESS: the user has entered a space. The event is also raised after
+/// LeaveWorld(), with null for `World` and `Space`. `Player`, `World` and `Space` are the same objects as in
+/// WorldContext, which keeps `Player` up to date.
 struct EnterWorldUpd {
     std::shared_ptr<PlayerInfo> Player;
     std::shared_ptr<WorldInfo> World;
     std::shared_ptr<SpaceInfo> Space;
     std::string ResourcesDir;
     std::string ResourcesName;
-    /// The space's variables as JSON; empty when it has none.
+    /// The space's variables as JSON; empty if there are none.
     std::string CurrentSpaceInitParams;
     engine::Vector3 InitPosition;
     std::optional<engine::Quaternion> InitRotation;
     int64_t ForbidCnt = 0;
-    /// Seconds until the user may chat again.
+    /// Seconds from the entry into the space until the user's chat ban ends; 0 if there is no ban.
     int64_t UnForbidTime = 0;
 };
 
 struct SpaceChangedUpd {
-    /// The space's variables as JSON; empty when it has none.
+    /// The space's variables as JSON; empty if there are none.
     std::string SpaceParam;
-    /// 0 when the space is no copy.
+    /// Id of the space's copy (its instance) that the user is in; 0 if the user isn't in a copy.
     uint64_t CurrentSpaceCopyId = 0;
 };
 
@@ -118,7 +121,7 @@ struct SpaceChangedUpd {
 
 struct ItemChangedUpd {
     uint64_t ItemId = 0;
-    /// Negative when there are fewer.
+    /// Change of the number of items; negative if there are fewer now.
     int32_t ChangedNum = 0;
     uint32_t Reason = 0;
     std::string BusinessId;
@@ -131,13 +134,13 @@ struct Area {
 
 struct AreaUpd {
     std::shared_ptr<Area> EnterArea;
-    /// The one whose variables changed.
+    /// The area whose variables have changed.
     std::shared_ptr<Area> UpdArea;
-    /// Without variables.
+    /// The area that the player has left. It has only an id.
     std::shared_ptr<Area> LeaveArea;
 };
 
-/// How crowded the surroundings are, for the session module.
+/// Crowd density around the player, for downloaded modules.
 struct NearbyHotUpd {
     uint32_t Level = 0;
     uint32_t AreaWide = 0;
@@ -153,7 +156,7 @@ struct ChatForbidUpd {
     std::string Reason;
 };
 
-/// Whom a notification is for.
+/// The group of players that gets a notification.
 enum class NotifyType : int32_t { None = 0, Server = 1, Space = 2, Area = 3, Role = 4 };
 
 struct NotifyMsgUpd {
@@ -162,7 +165,7 @@ struct NotifyMsgUpd {
     uint64_t WorldId = 0;
 };
 
-// The world service keeps these two to itself.
+// The next two records are for events that the world service doesn't pass on to its listeners.
 
 struct IntimacyPrepareUpd {
     std::shared_ptr<ObjectID> Dst;
@@ -180,7 +183,7 @@ struct PlayerMoveData {
     engine::Vector3 Direction;
     engine::Vector3 StartPos;
     engine::Vector3 EndPos;
-    /// The positions are relative to the player's vehicle.
+    /// Whether the positions are relative to the player's vehicle.
     bool IsRelativeMove = false;
     EWalkAction WalkAction{};
 };
@@ -188,13 +191,13 @@ struct PlayerMoveData {
 // --- Interaction and voice
 
 struct InteractionResponse {
-    // The object that answers.
+    // `Id` and `Type` name the object that has responded.
     uint64_t Id = 0;
     GameObjectType Type{};
     std::string Response;
 };
 
-/// The way into a background voice room. The token is a secret.
+/// Name and access token of a voice room for background sounds. The token is a secret.
 struct BackgroundInfo {
     std::string ChatToken;
     std::string RoomName;
@@ -202,7 +205,7 @@ struct BackgroundInfo {
     uint32_t CellLevel = 0;
 };
 
-/// The way into a space's voice room. The token is a secret.
+/// Name and access token of a space's voice room. The token is a secret.
 struct ChatTokenResponse {
     std::string ChatToken;
     std::string RoomName;
@@ -211,7 +214,7 @@ struct ChatTokenResponse {
 
 struct ChatForbidResponse {
     uint32_t ForbidCnt = 0;
-    /// In server seconds.
+    /// Time when the ban ends, by the server's clock, in seconds since 1970.
     uint32_t UnForbidTime = 0;
 };
 

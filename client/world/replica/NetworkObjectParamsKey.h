@@ -4,7 +4,8 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-/// Names of replicated variables. Most are for scene objects and the session module.
+/// Names of variables that the servers replicate. The client itself uses only a few of them, the others are
+/// for downloaded modules.
 struct NetworkObjectParamsKey {
     using Key = std::string_view;
 

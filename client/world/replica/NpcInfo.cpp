@@ -1,12 +1,12 @@
 #include "client/world/replica/NpcInfo.h"
 
 #include "client/protocol/world_game_object.pb.h"
-#include "client/world/replica/Guard.h"
+#include "client/world/replica/MessageHelpers.h"
 #include "engine/base/Text.h"
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-using Core::Tell;
+using Core::RaiseOrLog;
 
 namespace {
 
@@ -31,20 +31,20 @@ void NpcInfo::Update(const NpcInfo& objData, const QELBase::Proto::GameObject::M
             Merge(*Pool, *arrived);
         else
             Pool = arrived;
-        if (!arrived->Empty()) Tell(OnVarPoolChanged, arrived);
+        if (!arrived->Empty()) RaiseOrLog(OnVarPoolChanged, arrived);
     }
     if (objData.ClientFunctions && !objData.ClientFunctions->empty()) {
         ClientFunctions = objData.ClientFunctions;
-        Tell(OnClientFunctionChanegd, *ClientFunctions);
+        RaiseOrLog(OnClientFunctionChanegd, *ClientFunctions);
     }
     const auto& place = msgNpc.msgchar().msgmapobj().msgposdir();
     if (place.has_msgposition() || place.has_msgdirection()) {
         TransInfo = objData.TransInfo;
-        Tell(OnPositionChanged, Position(), Direction());
+        RaiseOrLog(OnPositionChanged, Position(), Direction());
     }
 }
 
-void NpcInfo::ReceiveInteractionUpd(const std::string& cmd) { Tell(OnReceiveInteractionUpd, cmd); }
+void NpcInfo::ReceiveInteractionUpd(const std::string& cmd) { RaiseOrLog(OnReceiveInteractionUpd, cmd); }
 
 void NpcInfo::ClearEvent() {
     OnVarPoolChanged.Clear();

@@ -9,32 +9,33 @@ class MsgNpc;
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-/// A character or thing near the own player that the world server moves. The replica keeps the first
-/// description and merges every later one into it. Main thread only.
+/// An NPC or object near the local player. WorldContext keeps the same NpcInfo for as long as the NPC is
+/// nearby, and merges each update from the server into it. Main thread only.
 struct NpcInfo : CharInfo {
     template <typename... Args>
     using Event = engine::Event<Args...>;
 
-    /// With the variables that arrived, not all there are.
+    /// Raised with the variables that an update contains, not with all variables of the NPC.
     Event<const std::shared_ptr<VarPool>&> OnVarPoolChanged;
     Event<const ClientFunctionList&> OnClientFunctionChanegd;
     Event<engine::Vector3 /*position*/, engine::Vector3 /*direction*/> OnPositionChanged;
-    /// A command of the server for this NPC.
+    /// Raised when the server sends a command to this NPC.
     Event<const std::string& /*cmd*/> OnReceiveInteractionUpd;
 
-    /// 0 without an owner.
+    /// Id of the player who owns the NPC; 0 if it has no owner.
     uint64_t OwnerId = 0;
-    /// The skin that the scene has put on; only the scene sets it.
+    /// Skin that the scene shows at present. Only the scene sets it.
     int32_t LocalSkinID = 0;
 
-    /// The skin to put on; 0 is the default one.
+    /// Returns the skin that the scene should show; 0 for the default skin.
     int32_t SkinID() const;
 
-    /// Takes over what `objData` brings, which was made of `msgNpc`. Removed variables stay readable, their
-    /// names are only noted.
+    /// Merges an update into this record, and raises the events for the data that the update contains.
+    /// `objData` must be the record made from the message `msgNpc`. Removed variables stay in AllVars; only
+    /// their names are added to DelVars.
     void Update(const NpcInfo& objData, const QELBase::Proto::GameObject::MsgNpc& msgNpc);
     void ReceiveInteractionUpd(const std::string& cmd);
-    /// Drops the handlers of all four events.
+    /// Removes all listeners from the four events of this NPC.
     void ClearEvent();
 };
 

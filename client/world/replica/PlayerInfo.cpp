@@ -1,38 +1,38 @@
 #include "client/world/replica/PlayerInfo.h"
 
-#include "client/world/replica/Guard.h"
+#include "client/world/replica/MessageHelpers.h"
 #include "client/world/replica/NetworkObjectParamsKey.h"
 #include "client/world/replica/ProtobufTransUtils.h"
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-using Core::Tell;
+using Core::RaiseOrLog;
 using engine::Vector3;
 using Key = NetworkObjectParamsKey;
 
 namespace {
 
-// Each takes over a value that says something and answers whether that changed anything.
+// The next two functions store `incoming` unless it's empty, and return whether that has changed the value.
 
 template <typename T>
-bool TakePresent(std::optional<T>& value, const std::optional<T>& incoming) {
+bool AssignIfSet(std::optional<T>& value, const std::optional<T>& incoming) {
     if (!incoming || incoming == value) return false;
     value = incoming;
     return true;
 }
 
-bool TakeText(std::string& text, const std::string& incoming) {
+bool AssignIfNotEmpty(std::string& text, const std::string& incoming) {
     if (incoming.empty() || incoming == text) return false;
     text = incoming;
     return true;
 }
 
-/// Tells of a record whenever it comes.
+/// If the update contains the member `Record`, stores it and raises `Event`, even if nothing has changed.
 template <auto Record, auto Event>
-void TakeWhole(PlayerInfo& self, const PlayerInfo& incoming) {
+void ReplaceAndRaise(PlayerInfo& self, const PlayerInfo& incoming) {
     if (!(incoming.*Record)) return;
     self.*Record = incoming.*Record;
-    Tell(self.*Event, self.*Record);
+    RaiseOrLog(self.*Event, self.*Record);
 }
 
 template <auto... Members>
@@ -40,50 +40,52 @@ void CopyMembers(PlayerInfo& self, const PlayerInfo& incoming) {
     ((self.*Members = incoming.*Members), ...);
 }
 
-void TakeAttributes(PlayerInfo& self, const PlayerInfo& incoming) {
+void UpdateAttributes(PlayerInfo& self, const PlayerInfo& incoming) {
     bool changed = self.Gender != incoming.Gender;
     self.Gender = incoming.Gender;
-    if (incoming.Name && !incoming.Name->empty()) changed |= TakePresent(self.Name, incoming.Name);
-    changed |= TakeText(self.HeadIcon, incoming.HeadIcon);
-    changed |= TakeText(self.Equipment, incoming.Equipment);
-    if (changed) Tell(self.OnAttributeChanged, self.shared_from_this());
+    if (incoming.Name && !incoming.Name->empty()) changed |= AssignIfSet(self.Name, incoming.Name);
+    changed |= AssignIfNotEmpty(self.HeadIcon, incoming.HeadIcon);
+    changed |= AssignIfNotEmpty(self.Equipment, incoming.Equipment);
+    if (changed) RaiseOrLog(self.OnAttributeChanged, self.shared_from_this());
 }
 
-void TakeFace(PlayerInfo& self, const PlayerInfo& incoming) {
+void UpdateFace(PlayerInfo& self, const PlayerInfo& incoming) {
     const auto isNews = [&](auto member) { return incoming.*member && incoming.*member != self.*member; };
     const bool changed = isNews(&PlayerInfo::FaceModeId) || isNews(&PlayerInfo::FacesVersion);
     if (changed) {
         CopyMembers<&PlayerInfo::FaceModeId, &PlayerInfo::FacesVersion, &PlayerInfo::FacesToken>(self,
                                                                                                  incoming);
     }
-    if (TakeText(self.SurfaceEx, incoming.SurfaceEx) || changed) {
-        Tell(self.OnFaceChanged, self.FaceModeId.value_or(0), self.FacesVersion.value_or(0), self.FacesToken,
-             self.SurfaceEx);
+    if (AssignIfNotEmpty(self.SurfaceEx, incoming.SurfaceEx) || changed) {
+        RaiseOrLog(self.OnFaceChanged, self.FaceModeId.value_or(0), self.FacesVersion.value_or(0),
+                   self.FacesToken, self.SurfaceEx);
     }
 }
 
-void TakeTransfiguration(PlayerInfo& self, const VarPool& pool, bool isNewTemplate) {
+void UpdateTransfiguration(PlayerInfo& self, const VarPool& pool, bool isNewTemplate) {
     bool changed = isNewTemplate;
     if (const auto shape = PlayerInfo::ReadTransfiguration(pool)) {
-        // Changing back counts every time.
+        // If `shape` is empty, the player looks as usual. Raise the event in this case, even if nothing has
+        // changed.
         changed |= shape->empty() || *shape != self.Transfiguration;
         self.Transfiguration = *shape;
     }
-    if (changed) Tell(self.OnTransfigurationChanged, self.Transfiguration);
+    if (changed) RaiseOrLog(self.OnTransfigurationChanged, self.Transfiguration);
 }
 
-void TakeAnimations(PlayerInfo& self, const PlayerInfo& incoming) {
+void UpdateAnimations(PlayerInfo& self, const PlayerInfo& incoming) {
     const auto take = [&](Key::Key key, std::string& animation, const auto& event) {
         bool changed = false;
         std::string next = PlayerInfo::CheckNetMsgVar(incoming, key, animation, changed);
         if (!changed) return;
         animation = std::move(next);
-        Tell(event, animation);
+        RaiseOrLog(event, animation);
     };
     take(Key::DefaultAvatarAnimation, self.DefaultAvatarAnimation, self.OnDefaultAnimationChanged);
     take(Key::AvatarAnimation, self.AvatarAnimation, self.OnAnimationChanged);
 
-    // These two belong together: a change of one takes the other as it came, absent too.
+    // The animation's id and start time belong together. If one of them changes, take both from the update,
+    // even if the update doesn't contain the other one.
     bool changed = false;
     std::string& id = self.PlayingAnimationId;
     std::string& time = self.PlayingAnimationTime;
@@ -92,38 +94,38 @@ void TakeAnimations(PlayerInfo& self, const PlayerInfo& incoming) {
     if (!changed) return;
     id = std::move(nextId);
     time = std::move(nextTime);
-    Tell(self.OnPlayingAnimationChanged, id, time);
+    RaiseOrLog(self.OnPlayingAnimationChanged, id, time);
 }
 
-void TakeVariables(PlayerInfo& self, const PlayerInfo& incoming, bool isNewTemplate) {
+void UpdateVariables(PlayerInfo& self, const PlayerInfo& incoming, bool isNewTemplate) {
     const VarPool& pool = *incoming.Pool;
-    TakeTransfiguration(self, pool, isNewTemplate);
-    if (TakeText(self.PlayerAllGears, VarText(pool.GetVar(Key::PlayerAllGearsStatus)))) {
-        Tell(self.OnGearsChanged, self.PlayerAllGears);
+    UpdateTransfiguration(self, pool, isNewTemplate);
+    if (AssignIfNotEmpty(self.PlayerAllGears, VarText(pool.GetVar(Key::PlayerAllGearsStatus)))) {
+        RaiseOrLog(self.OnGearsChanged, self.PlayerAllGears);
     }
 
     bool isNewState = pool.IsDeleted(Key::BasicState);
     if (isNewState) {
         self.Basicstate.clear();
     } else if (const auto* state = std::get_if<std::string>(&pool.GetVar(Key::BasicState))) {
-        isNewState = TakeText(self.Basicstate, *state);
+        isNewState = AssignIfNotEmpty(self.Basicstate, *state);
     }
 
-    TakeAnimations(self, incoming);
+    UpdateAnimations(self, incoming);
     if (!pool.Empty()) self.Pool = incoming.Pool;
-    // Its listeners look into the new variables.
-    if (isNewState) Tell(self.OnBasicstateChanged, self.Basicstate);
+    // Raise this event after Pool is set, because listeners read the new variables.
+    if (isNewState) RaiseOrLog(self.OnBasicstateChanged, self.Basicstate);
 }
 
-void TakeVehicle(PlayerInfo& self, const PlayerInfo& incoming) {
+void UpdateVehicle(PlayerInfo& self, const PlayerInfo& incoming) {
     const auto before = std::exchange(self.BindInfo, incoming.BindInfo);
     const auto& now = self.BindInfo;
     self.IsBindVehicle = now != nullptr;
     const bool changed = before && now ? before->Id != now->Id : before != now;
-    if (changed) Tell(self.OnBindStatusChanged, self.IsBindVehicle, now);
+    if (changed) RaiseOrLog(self.OnBindStatusChanged, self.IsBindVehicle, now);
 }
 
-void TakeMove(PlayerInfo& self, const PlayerInfo& incoming) {
+void UpdatePosition(PlayerInfo& self, const PlayerInfo& incoming) {
     const EWalkAction action = incoming.EAction;
     if (self.IsBindVehicle && self.BindInfo) {
         if (const auto seat = self.BindInfo->RelativeTransInfo) {
@@ -143,26 +145,26 @@ void TakeMove(PlayerInfo& self, const PlayerInfo& incoming) {
 
 void PlayerInfo::ReceivePlayerChanged(const PlayerInfo& msgPlayer) {
     UserId = msgPlayer.UserId;
-    if (TakePresent(SitNO, msgPlayer.SitNO)) Tell(OnSitNoChanged, SitNO);
-    TakeAttributes(*this, msgPlayer);
+    if (AssignIfSet(SitNO, msgPlayer.SitNO)) RaiseOrLog(OnSitNoChanged, SitNO);
+    UpdateAttributes(*this, msgPlayer);
     if (msgPlayer.CliType) CliType = msgPlayer.CliType;
     if (msgPlayer.ClientFunctions) ClientFunctions = msgPlayer.ClientFunctions;
-    const bool isNewTemplate = TakePresent(StaticId, msgPlayer.StaticId);
-    TakeFace(*this, msgPlayer);
-    if (msgPlayer.Pool) TakeVariables(*this, msgPlayer, isNewTemplate);
+    const bool isNewTemplate = AssignIfSet(StaticId, msgPlayer.StaticId);
+    UpdateFace(*this, msgPlayer);
+    if (msgPlayer.Pool) UpdateVariables(*this, msgPlayer, isNewTemplate);
 
-    TakeWhole<&PlayerInfo::RoleConfigs, &PlayerInfo::OnRoleConfigChanged>(*this, msgPlayer);
+    ReplaceAndRaise<&PlayerInfo::RoleConfigs, &PlayerInfo::OnRoleConfigChanged>(*this, msgPlayer);
     if (!msgPlayer.Currency.empty()) {
         Currency = msgPlayer.Currency;
-        Tell(OnCurrencyChanged, Currency);
+        RaiseOrLog(OnCurrencyChanged, Currency);
     }
-    TakeWhole<&PlayerInfo::PackItems, &PlayerInfo::OnPackageChanged>(*this, msgPlayer);
-    TakeWhole<&PlayerInfo::Task, &PlayerInfo::OnTaskChanged>(*this, msgPlayer);
-    TakeWhole<&PlayerInfo::Activity, &PlayerInfo::OnActivityChanged>(*this, msgPlayer);
+    ReplaceAndRaise<&PlayerInfo::PackItems, &PlayerInfo::OnPackageChanged>(*this, msgPlayer);
+    ReplaceAndRaise<&PlayerInfo::Task, &PlayerInfo::OnTaskChanged>(*this, msgPlayer);
+    ReplaceAndRaise<&PlayerInfo::Activity, &PlayerInfo::OnActivityChanged>(*this, msgPlayer);
 
     for (const auto& [part, pose] : msgPlayer.SubTransInfo) ReceiveBodyChange(part, pose);
-    TakeVehicle(*this, msgPlayer);
-    TakeMove(*this, msgPlayer);
+    UpdateVehicle(*this, msgPlayer);
+    UpdatePosition(*this, msgPlayer);
 }
 
 void PlayerInfo::UpdateAllFileds(const PlayerInfo& msgPlayer) {
@@ -178,21 +180,21 @@ void PlayerInfo::UpdateAllFileds(const PlayerInfo& msgPlayer) {
 
 void PlayerInfo::ReceivePlayerWalk(Vector3 dirction, Vector3 startPos, Vector3 endPos, EWalkAction walkAction,
                                    bool updateTransInfo) {
-    Tell(OnMove, std::make_shared<PlayerMoveData>(dirction, startPos, endPos, false, walkAction));
+    RaiseOrLog(OnMove, std::make_shared<PlayerMoveData>(dirction, startPos, endPos, false, walkAction));
     if (updateTransInfo) TransInfo = Core::Utils::ProtobufTransUtils::ToTransformInfo(dirction, endPos);
 }
 
 void PlayerInfo::ReceivePlayerRelativeWalk(Vector3 dirction, Vector3 startPos, Vector3 endPos,
                                            EWalkAction walkAction) {
-    Tell(OnMove, std::make_shared<PlayerMoveData>(dirction, startPos, endPos, true, walkAction));
+    RaiseOrLog(OnMove, std::make_shared<PlayerMoveData>(dirction, startPos, endPos, true, walkAction));
 }
 
 void PlayerInfo::ReceiveBodyChange(int32_t bodyPart, std::shared_ptr<TransformInfo> transformInfo) {
     if (auto* known = SubTransInfo.Find(bodyPart)) *known = transformInfo;
-    Tell(OnBodyChanged, bodyPart, transformInfo);
+    RaiseOrLog(OnBodyChanged, bodyPart, transformInfo);
 }
 
-void PlayerInfo::ReceiveInteractionUpd(const std::string& cmd) { Tell(OnReceiveInteractionUpd, cmd); }
+void PlayerInfo::ReceiveInteractionUpd(const std::string& cmd) { RaiseOrLog(OnReceiveInteractionUpd, cmd); }
 
 std::optional<std::string> PlayerInfo::ReadTransfiguration(const VarPool& pool) {
     if (pool.IsDeleted(Key::ShapeShiftAvatarID)) return "";

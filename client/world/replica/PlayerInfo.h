@@ -7,18 +7,19 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-/// A player as the world server last described it: the own one, or one near it.
+/// The latest data from the server about a player: the local player, or another player nearby.
 ///
-/// The replica keeps one object for each player for as long as it is near and feeds it every newer
-/// description; the object takes over what changed and tells its listeners, one event for each kind of
-/// change. They hear it while it happens, so what comes later in the order below isn't there yet. Made with
-/// std::make_shared. Main thread only.
+/// WorldContext keeps the same PlayerInfo for as long as the player is nearby, and merges each update from
+/// the server into it. There is one event for each kind of change. Events are raised in the middle of an
+/// update, so other members may still have their old values.
+///
+/// Create it with std::make_shared. Main thread only.
 struct PlayerInfo : CharInfo, std::enable_shared_from_this<PlayerInfo> {
     template <typename... Args>
     using Event = engine::Event<Args...>;
 
     Event<std::optional<uint64_t> /*seat*/> OnSitNoChanged;
-    /// Name, gender, icon or outfit.
+    /// Raised when the name, the gender, the head icon or the outfit has changed.
     Event<const std::shared_ptr<PlayerInfo>&> OnAttributeChanged;
     Event<const std::string& /*transfiguration*/> OnTransfigurationChanged;
     Event<const std::string& /*basicState*/> OnBasicstateChanged;
@@ -29,35 +30,38 @@ struct PlayerInfo : CharInfo, std::enable_shared_from_this<PlayerInfo> {
     Event<uint32_t /*faceModeId*/, uint32_t /*facesVersion*/, const std::string& /*facesToken*/,
           const std::string& /*surfaceEx*/>
         OnFaceChanged;
-    /// Raised for every pose that arrives, the same one too.
+    /// Raised for each pose of a body part that the server sends, even if the pose hasn't changed.
     Event<int32_t /*partid*/, const std::shared_ptr<TransformInfo>&> OnBodyChanged;
-    /// Without a vehicle when the player left it.
+    /// Raised when the player gets on or off a vehicle. The second argument is null if the player has got
+    /// off.
     Event<bool /*isBindVehicle*/, const std::shared_ptr<VehicleBindInfo>&> OnBindStatusChanged;
     Event<const std::shared_ptr<PlayerMoveData>&> OnMove;
-    // These come whenever their data does.
+    // The next four events and OnRoleConfigChanged are raised whenever the server sends their data, even if
+    // nothing has changed.
     Event<const CurrencyMap&> OnCurrencyChanged;
     Event<const std::shared_ptr<Defines::PackItems>&> OnPackageChanged;
     Event<const std::shared_ptr<Defines::Task>&> OnTaskChanged;
     Event<const std::shared_ptr<Defines::Activity>&> OnActivityChanged;
     Event<const std::string& /*gears*/> OnGearsChanged;
     Event<const std::shared_ptr<Defines::RoleConfigs>&> OnRoleConfigChanged;
-    /// A command of the server for this player.
+    /// Raised when the server sends a command to this player.
     Event<const std::string& /*cmd*/> OnReceiveInteractionUpd;
 
     std::string HeadIcon;
-    /// The account.
+    /// Id of the player's account.
     std::optional<uint64_t> UserId;
-    /// 0 VR headset, 1 phone, 2 PC.
+    /// The player's device: 0 VR headset, 1 phone, 2 PC.
     std::optional<uint32_t> CliType;
     std::optional<uint32_t> FaceModeId;
     std::string Equipment;
     std::optional<uint32_t> FacesVersion;
     std::string FacesToken;
     std::optional<uint64_t> AppealNO;
-    /// The seat it sits on.
+    /// Number of the seat that the player sits on.
     std::optional<uint64_t> SitNO;
     std::shared_ptr<Defines::RoleConfigs> RoleConfigs;
-    /// The avatar it has changed into and that avatar's parameter, with a blank between.
+    /// Id and parameter of the avatar that the player has changed into, separated by a space. Empty if the
+    /// player looks as usual.
     std::string Transfiguration;
     std::string Basicstate;
     std::string PlayerAllGears;
@@ -69,31 +73,37 @@ struct PlayerInfo : CharInfo, std::enable_shared_from_this<PlayerInfo> {
     std::string AvatarAnimation;
     std::string PlayingAnimationId;
     std::string PlayingAnimationTime;
-    // The player's own copy of a space.
+    // The next three fields describe the player's personal copy of a space.
     uint64_t SelfSpaceId = 0;
     uint64_t SelfCopyId = 0;
     std::string SelfCopyName;
     std::string SurfaceEx;
 
-    /// Takes over what `msgPlayer` brings and raises the events of what changed. An absent or empty value
-    /// erases nothing; only a variable that is named as removed does.
+    /// Merges an update into this record, and raises the events for what has changed. Most members keep their
+    /// value if the update's value is empty or missing. UserId, Gender and ClientFunctions are exceptions:
+    /// they are replaced even by empty values. If the vehicle is missing, the player has left it.
+    /// Transfiguration, Basicstate and the animations are cleared if the update lists their variables as
+    /// removed.
     void ReceivePlayerChanged(const PlayerInfo& msgPlayer);
-    /// Becomes like `msgPlayer`, without events.
+    /// Copies all data of `msgPlayer` except CliType and EAction, including empty and missing values. Raises
+    /// no events.
     void UpdateAllFileds(const PlayerInfo& msgPlayer);
 
-    /// Raises a move; with `updateTransInfo` the player then stands at its end.
+    /// Raises OnMove. Afterwards, if `updateTransInfo` is true, sets TransInfo to the end of the move.
     void ReceivePlayerWalk(engine::Vector3 dirction, engine::Vector3 startPos, engine::Vector3 endPos,
                            EWalkAction walkAction, bool updateTransInfo);
-    /// The same relative to the player's vehicle; where it stands in the space doesn't change.
+    /// Raises OnMove for a move relative to the player's vehicle. TransInfo doesn't change.
     void ReceivePlayerRelativeWalk(engine::Vector3 dirction, engine::Vector3 startPos, engine::Vector3 endPos,
                                    EWalkAction walkAction);
     void ReceiveBodyChange(int32_t bodyPart, std::shared_ptr<TransformInfo> transformInfo);
     void ReceiveInteractionUpd(const std::string& cmd);
 
-    /// What a variable set says of a shape change, in the form of Transfiguration; none when it says nothing.
+    /// Reads the value for the field Transfiguration from a player's variables. Returns `std::nullopt` if
+    /// they don't contain it.
     static std::optional<std::string> ReadTransfiguration(const VarPool& pool);
-    /// The text of a variable of `mapInfo`, empty when it has none. Sets `changeFlag` when that is news to
-    /// one who knows `curValue`, and never clears it.
+    /// Returns the variable `key` from the update `mapInfo` as text; empty if there is none. Sets
+    /// `changeFlag` to true if the update removes the variable or gives it a new value: one that isn't empty
+    /// and differs from `curValue`. Otherwise leaves `changeFlag` as it is.
     static std::string CheckNetMsgVar(const MapObjectInfo& mapInfo, std::string_view key,
                                       const std::string& curValue, bool& changeFlag);
 };

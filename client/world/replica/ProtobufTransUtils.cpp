@@ -3,7 +3,7 @@
 #include <cmath>
 #include <limits>
 
-#include "client/world/replica/Guard.h"
+#include "client/world/replica/MessageHelpers.h"
 #include "client/world/replica/NetworkObjectParamsKey.h"
 #include "engine/base/JsonData.h"
 
@@ -14,13 +14,14 @@ using engine::Vector3;
 
 namespace {
 
-// From here on each record is what the one before made, and more.
+// ToObject() fills in the members of ObjectInfo, ToMapObject() those of MapObjectInfo, and ToChar() those of
+// CharInfo. ToChar() calls ToMapObject(), which calls ToObject().
 
 template <typename T>
 std::shared_ptr<T> ToObject(const GameObject::MsgGameObjectBase& source) {
     if (!IsPresent(source)) return nullptr;
     auto object = std::make_shared<T>();
-    object->Id = Needed(source.instanceid()).nid();
+    object->Id = RequirePresent(source.instanceid()).nid();
     if (source.has_strname()) object->Name = source.strname();
     object->Pool = ToVarPool(source.varpool());
     return object;
@@ -28,7 +29,7 @@ std::shared_ptr<T> ToObject(const GameObject::MsgGameObjectBase& source) {
 
 template <typename T>
 std::shared_ptr<T> ToMapObject(const GameObject::MsgGameMapObject& source) {
-    auto object = ToObject<T>(Needed(source.msgobject()));
+    auto object = ToObject<T>(RequirePresent(source.msgobject()));
     object->EAction = static_cast<EWalkAction>(source.eaction());
     object->TransInfo = ToTransformInfo(source.msgposdir());
     for (const auto& part : source.msgsubposdirs()) {
@@ -56,7 +57,7 @@ std::shared_ptr<ClientFunction> ToClientFunction(const GameObject::MsgClientFunc
 
 template <typename T>
 std::shared_ptr<T> ToChar(const GameObject::MsgChar& source) {
-    auto character = ToMapObject<T>(Needed(source.msgmapobj()));
+    auto character = ToMapObject<T>(RequirePresent(source.msgmapobj()));
     character->Gender = source.egender();
     if (source.has_staticid()) character->StaticId = source.staticid();
     auto& functions = character->ClientFunctions.emplace();
@@ -64,12 +65,13 @@ std::shared_ptr<T> ToChar(const GameObject::MsgChar& source) {
     return character;
 }
 
-/// The first entry of a JSON list is the player's own copy of a space.
+/// Sets the members of `player` that describe the player's personal copy of a space. `list` is a JSON array
+/// of copies, but only the first one is used.
 void ReadPersonalCopy(PlayerInfo& player, const std::string& list) {
     using engine::JsonData;
     const JsonData copies = JsonData::Parse(list);
     if (!copies.IsArray() || copies.Count() == 0) return;
-    // Session modules know a missing id by its one highest bit.
+    // Downloaded modules recognise a missing id by this value. As uint64_t, it has only the highest bit set.
     constexpr int64_t NoId = std::numeric_limits<int64_t>::min();
     const JsonData& own = copies.At(size_t{0});
     player.SelfCopyId = static_cast<uint64_t>(own.GetValue("copy_id", NoId));
@@ -88,13 +90,13 @@ void ReadVariables(PlayerInfo& player) {
     player.PlayingAnimationId = GetNetMsgVar(player, Key::PlayingAnimationId);
     player.PlayingAnimationTime = GetNetMsgVar(player, Key::PlayingAnimationTime);
     if (const std::string copies = VarText(pool.GetVar(Key::PlayerCopyId)); !copies.empty()) {
-        Guard([&] { ReadPersonalCopy(player, copies); });
+        CatchAndLog([&] { ReadPersonalCopy(player, copies); });
     }
 }
 
 std::shared_ptr<VehicleBindInfo> ToBindInfo(const GameObject::MsgBind& source) {
     if (!IsPresent(source)) return nullptr;
-    return std::make_shared<VehicleBindInfo>(Needed(source.msgbindid()).nid(),
+    return std::make_shared<VehicleBindInfo>(RequirePresent(source.msgbindid()).nid(),
                                              ToTransformInfo(source.msgrelativeposdir()));
 }
 
@@ -106,7 +108,7 @@ std::vector<std::shared_ptr<Record>> ToList(const Messages& messages, Convert co
     return list;
 }
 
-/// Containers of plain numbers.
+/// Copies a list or map of numbers from a message to a standard container.
 template <typename To, typename From>
 void Copy(To& to, const From& from) {
     to = To(from.begin(), from.end());
@@ -120,7 +122,7 @@ std::shared_ptr<WorldInfo> ToWorld(const GameObject::MsgWorld& source) {
 
 std::shared_ptr<SpaceInfo> ToSpace(const GameObject::MsgWorldSpace& source) {
     if (!IsPresent(source)) return nullptr;
-    auto space = ToObject<SpaceInfo>(Needed(source.msgobject()));
+    auto space = ToObject<SpaceInfo>(RequirePresent(source.msgobject()));
     space->WorldId = source.msgworldid().nid();
     space->CopyId = source.ncopyid();
     return space;
@@ -133,7 +135,7 @@ std::shared_ptr<Area> ToArea(const GameObject::MsgArea& source) {
 
 std::shared_ptr<PlayerInfo> ToPlayer(const GameObject::MsgPlayer& source) {
     if (!IsPresent(source)) return nullptr;
-    const GameObject::MsgChar& character = Needed(source.msgchar());
+    const GameObject::MsgChar& character = RequirePresent(source.msgchar());
     auto player = ToChar<PlayerInfo>(character);
     player->UserId = source.nuserid();
     player->AppealNO = source.nappealno();
@@ -160,14 +162,15 @@ std::shared_ptr<PlayerInfo> ToPlayer(const GameObject::MsgPlayer& source) {
 
 std::shared_ptr<NpcInfo> ToNpc(const GameObject::MsgNpc& source) {
     if (!IsPresent(source)) return nullptr;
-    auto npc = ToChar<NpcInfo>(Needed(source.msgchar()));
+    auto npc = ToChar<NpcInfo>(RequirePresent(source.msgchar()));
     npc->OwnerId = source.ownerid().nid();
     return npc;
 }
 
 Vector3 ToVector(const GameObject::MsgVarVector3& source) {
     const Vector3 vector{source.x(), source.y(), source.z()};
-    if (!std::isfinite(vector.SquaredLength())) throw engine::InvalidArgumentError("A place that is nowhere");
+    if (!std::isfinite(vector.SquaredLength()))
+        throw engine::InvalidArgumentError("A position contains a number that is infinite or NaN");
     return vector;
 }
 

@@ -9,16 +9,18 @@
 #include "client/world/replica/NpcInfo.h"
 #include "client/world/replica/PlayerInfo.h"
 
-/// From the object messages of the world protocol to the client's records, which are new and keep nothing of
-/// the message.
+/// Converts the object messages of the world protocol to the client's records. The records are new, and
+/// independent of the messages.
 ///
-/// A part that a message lacks becomes none: hand it on as the message's getter answers it.
+/// If a part of a message is missing, its record is null. The getter of a missing part returns a shared
+/// default object, which the functions recognise by its address. So pass the getter's result directly, not a
+/// copy:
 ///
 ///     record->EnterArea = ToArea(message.msgenterarea());
 ///
-/// Throws InvalidArgumentError when a record can't do without the part: an object without an id, a character
-/// that is no object, a space without a header, a bind without a vehicle; and for a place or direction whose
-/// numbers aren't finite.
+/// The functions throw an InvalidArgumentError if a required part of the message is missing: an object's id,
+/// the id of the vehicle that a character is on, or the inner message with the general data of a space,
+/// player or NPC. They also throw it if a position or direction isn't finite.
 namespace Telvo::Zuzi::QEL::World::Core::Utils::ProtobufTransUtils {
 
 namespace GameObject = QELBase::Proto::GameObject;
@@ -32,17 +34,18 @@ std::shared_ptr<Defines::NpcInfo> ToNpc(const GameObject::MsgNpc& source);
 
 std::shared_ptr<Defines::VarPool> ToVarPool(const GameObject::MsgVarPool& source);
 std::shared_ptr<Defines::VarObj> ToVarObj(const GameObject::MsgVarObj& source);
-/// Tables and pairs may nest a hundred levels deep; what lies deeper has no value.
+/// Converts a variable's value. Tables and pairs nested deeper than 100 levels become `std::monostate`.
 Defines::VarValue ToObject(const GameObject::MsgVarAny& source);
 std::shared_ptr<Defines::VarTable> ToTable(const GameObject::MsgVarTable& source);
 
-/// {"AllVars":{"a":"x","n":5},"DelVars":["d"]}; variables without a value, tables and pairs are left out.
+/// Returns JSON such as {"AllVars":{"a":"x","n":5},"DelVars":["d"]}. Leaves out variables that have no value,
+/// and those whose value is a table or a pair.
 std::string VarsToJson(const Defines::VarPool::VarMap& AllVars, const std::vector<std::string>& DelVars);
-/// Of a text variable; empty when it is absent, removed or of another kind.
+/// Returns the text variable `key`; empty if the variable is missing, removed or not a text.
 std::string GetNetMsgVar(const Defines::MapObjectInfo& mapInfo, std::string_view key);
 
 engine::Vector3 ToVector(const GameObject::MsgVarVector3& source);
-/// A missing vector is zero.
+/// Converts a position and a direction. If one of them is missing, it becomes zero.
 std::shared_ptr<Defines::TransformInfo> ToTransformInfo(const GameObject::MsgPosDir& source);
 std::shared_ptr<Defines::TransformInfo> ToTransformInfo(engine::Vector3 direction, engine::Vector3 position);
 

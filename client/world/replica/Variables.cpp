@@ -1,10 +1,10 @@
 #include "client/protocol/Messages.h"
-#include "client/world/replica/Guard.h"
+#include "client/world/replica/MessageHelpers.h"
 #include "client/world/replica/ProtobufTransUtils.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/Text.h"
 
-// The variables of an object, from the bytes of the protocol to values.
+// Converts replicated variables from protobuf messages to values.
 
 namespace Telvo::Zuzi::QEL::World::Core::Utils::ProtobufTransUtils {
 
@@ -12,21 +12,24 @@ using namespace Defines;
 
 namespace {
 
-/// A value holds the bytes of a message, which may be a table of further such values. The protocol's own
-/// limit doesn't see that they lie in each other.
-constexpr int DeepestLevel = 100;
+/// Maximum depth of nested tables and pairs; deeper ones aren't read. protobuf's own limit for nested
+/// messages has no effect here, because each value contains the next message as plain bytes.
+constexpr int MaxDepth = 100;
 
 VarValue ToObject(const GameObject::MsgVarAny& source, int level);
 std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source, int level);
 
-/// What `read` finds in the message that the value holds; no value when that is damaged.
+/// Parses the message inside `source`, and returns the result of `read` for it. Returns `std::monostate` if
+/// the message is damaged.
 template <typename Message, typename Read>
 VarValue Unpack(const GameObject::MsgVarAny& source, Read read) {
     auto message = QELBase::Proto::Parse<Message>(source.byval());
     return message ? VarValue(read(*message)) : VarValue();
 }
 
-std::string ReadText(std::string text) { return engine::IsValidUtf8(text) ? text : engine::RepairUtf8(text); }
+std::string ToValidUtf8(std::string text) {
+    return engine::IsValidUtf8(text) ? text : engine::RepairUtf8(text);
+}
 
 VarValue ToObject(const GameObject::MsgVarAny& source, int level) {
     switch (source.etype()) {
@@ -36,13 +39,13 @@ VarValue ToObject(const GameObject::MsgVarAny& source, int level) {
             return Unpack<GameObject::MsgVarBoolean>(source, [](auto& flag) { return flag.bval(); });
         case GameObject::String:
             return Unpack<GameObject::MsgVarString>(
-                source, [](auto& text) { return ReadText(std::move(*text.mutable_strval())); });
+                source, [](auto& text) { return ToValidUtf8(std::move(*text.mutable_strval())); });
         case GameObject::Float:
             return Unpack<GameObject::MsgVarFloat>(source, [](auto& number) { return number.fval(); });
         default:
             break;
     }
-    if (level >= DeepestLevel) return {};
+    if (level >= MaxDepth) return {};
     switch (source.etype()) {
         case GameObject::Table:
             return Unpack<GameObject::MsgVarTable>(source,
@@ -57,7 +60,7 @@ VarValue ToObject(const GameObject::MsgVarAny& source, int level) {
     }
 }
 
-/// Numbers, flags and texts; anything else is no key.
+/// Returns the number, boolean or text in `source` as a key; `std::nullopt` for other values.
 std::optional<VarKey> ToKey(const GameObject::MsgVarAny& source) {
     return std::visit(
         [](auto&& value) -> std::optional<VarKey> {
@@ -69,7 +72,7 @@ std::optional<VarKey> ToKey(const GameObject::MsgVarAny& source) {
             else
                 return std::nullopt;
         },
-        ToObject(source, DeepestLevel));
+        ToObject(source, MaxDepth));
 }
 
 std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source, int level) {

@@ -7,7 +7,7 @@
 
 #include "client/protocol/world_protocal_define.pb.h"
 #include "client/world/native/DataParser.h"
-#include "client/world/replica/Guard.h"
+#include "client/world/replica/MessageHelpers.h"
 #include "client/world/replica/NetworkObjectParamsKey.h"
 #include "client/world/replica/ProtobufTransUtils.h"
 
@@ -20,22 +20,24 @@ using engine::Payload;
 
 namespace {
 
-void TellWorld(const WorldEventList& worldEvent, WorldEventType type, const Payload& data) {
-    Tell(worldEvent, type, WorldErrorCode::DEFAULT_ERROR, 0, data);
+void RaiseWorldEvent(const WorldEventList& worldEvent, WorldEventType type, const Payload& data) {
+    RaiseOrLog(worldEvent, type, WorldErrorCode::DEFAULT_ERROR, 0, data);
 }
 
-/// A copy, since a listener may drop the last other hold on it.
+/// Returns the record with this id, or null. Returns a shared pointer, because a listener may remove the
+/// record from `near` while the caller still uses it.
 template <typename Record>
 std::shared_ptr<Record> Find(const engine::OrderedMap<uint64_t, std::shared_ptr<Record>>& near, uint64_t id) {
     const auto* known = near.Find(id);
     return known ? *known : nullptr;
 }
 
-/// Listeners still find who leaves. When somebody unknown leaves they hear it too, without data.
+/// Removes the record with this id from `near`. Raises the event first, so that listeners can still look up
+/// the record. If there is no such record, raises the event without data.
 template <typename Dictionary>
-void Leave(Dictionary& near, uint64_t id, const WorldEventList& worldEvent, WorldEventType type) {
+void RemoveNearby(Dictionary& near, uint64_t id, const WorldEventList& worldEvent, WorldEventType type) {
     const auto known = Find(near, id);
-    TellWorld(worldEvent, type, known ? Payload(known) : Payload());
+    RaiseWorldEvent(worldEvent, type, known ? Payload(known) : Payload());
     near.Remove(id);
 }
 
@@ -43,7 +45,7 @@ const GameObject::MsgAnyMapObject& Unpack(const std::string& bytes, google::prot
     using Object = GameObject::MsgAnyMapObject;
     auto* object = google::protobuf::Arena::CreateMessage<Object>(&arena);
     if (object->ParseFromString(bytes)) return *object;
-    throw engine::InvalidArgumentError(Utils::DataParser::Complaint<Object>(bytes.size()));
+    throw engine::InvalidArgumentError(Utils::DataParser::ErrorText<Object>(bytes.size()));
 }
 
 }  // namespace
@@ -53,11 +55,11 @@ const GameObject::MsgAnyMapObject& Unpack(const std::string& bytes, google::prot
 void WorldContext::UpdateRoleList(const QELBase::Proto::SCRoleListRes& roleList) {
     AvatarExpire = nullptr;
     if (!roleList.modelconfig().empty()) {
-        Guard([&] { AvatarExpire = JsonData::Parse(roleList.modelconfig()); });
+        CatchAndLog([&] { AvatarExpire = JsonData::Parse(roleList.modelconfig()); });
     }
     RoleList.clear();
     for (const auto& role : roleList.arrplayerlist()) {
-        Guard([&] { RoleList.push_back(ToPlayer(role)); });
+        CatchAndLog([&] { RoleList.push_back(ToPlayer(role)); });
     }
 
     if (RoleList.empty() || !selectedPlayer) {
@@ -79,15 +81,15 @@ void WorldContext::FindPlayerAndSet(uint64_t instanceId) {
 
 std::shared_ptr<EnterWorldUpd> WorldContext::SolveEnterWorldUpd(
     const QELBase::Proto::SCEnterWordSpaceUpd& msg, uint64_t timeStamp) {
-    // All that can fail comes first, so that a damaged message changes nothing.
+    // Do everything that can fail first, so that a damaged message changes nothing.
     const auto world = ToWorld(msg.msgworld());
     const auto space = ToSpace(msg.msgworldspace());
-    const auto& source = Needed(msg.msgplayer().msgplayer());
+    const auto& source = RequirePresent(msg.msgplayer().msgplayer());
     const auto player = ToPlayer(source);
 
     EnterWorldSpaceTimestamp = timeStamp;
     ExtractSpaceParam(msg.msgworldspace());
-    TakeChatBan(*player);
+    UpdateChatBan(*player);
 
     if (!selectedPlayer || selectedPlayer->Id != player->Id) FindPlayerAndSet(player->Id);
     if (const auto own = selectedPlayer) {
@@ -108,8 +110,9 @@ std::shared_ptr<EnterWorldUpd> WorldContext::SolveEnterWorldUpd(
                                            InitRotation, ForbidCnt, UnForbidTime);
 }
 
-void WorldContext::TakeChatBan(const PlayerInfo& player) {
-    // Only what the player's variables say replaces an earlier ban; but another account has its own.
+void WorldContext::UpdateChatBan(const PlayerInfo& player) {
+    // Forget the chat ban if the user has entered the space with a different character than last time. For
+    // the same character, the old values stay valid unless `player` has new ones.
     if (player.Id != m_enteredId) ForbidCnt = UnForbidTime = 0;
     m_enteredId = player.Id;
     if (!player.Pool) return;
@@ -130,23 +133,23 @@ std::shared_ptr<SpaceChangedUpd> WorldContext::ExtractSpaceParam(const GameObjec
     return std::make_shared<SpaceChangedUpd>(CurrentSpaceInitParams, CurrentSpaceCopyId);
 }
 
-// --- Surroundings
+// --- Nearby players and objects
 
 void WorldContext::SolveNearByUpd(const QELBase::Proto::SCMsgNearbyUpd& msg, WorldEventList worldEvent) {
     for (const auto& id : msg.arrdelids()) {
         if (id.etype() == GameObject::Player) {
-            Leave(nearByPlayers, id.nid(), worldEvent, WorldEventType::NEARBY_PLAYER_LEAVE);
+            RemoveNearby(nearByPlayers, id.nid(), worldEvent, WorldEventType::NEARBY_PLAYER_LEAVE);
         } else if (id.etype() == GameObject::Npc) {
-            Leave(nearByObjects, id.nid(), worldEvent, WorldEventType::NEARBY_NPC_DELETE);
+            RemoveNearby(nearByObjects, id.nid(), worldEvent, WorldEventType::NEARBY_NPC_DELETE);
         }
     }
 
-    // Packed objects come instead of plain ones, never beside them. Each is unpacked where the last one was,
-    // which the processor still has at hand.
+    // A message contains either packed objects or plain ones, never both. Parse all packed objects in the
+    // same small buffer, because it stays in the processor's cache.
     std::array<char, 16 * 1024> memory;
     for (const std::string& bytes : msg.bytesaddorupdobjs()) {
         google::protobuf::Arena arena(memory.data(), memory.size());
-        Guard([&] { ProcNearby(Unpack(bytes, arena), worldEvent); });
+        CatchAndLog([&] { ProcNearby(Unpack(bytes, arena), worldEvent); });
     }
     if (!msg.bytesaddorupdobjs().empty()) return;
     for (const auto& object : msg.arraddorupdobjs()) ProcNearby(object, worldEvent);
@@ -155,20 +158,20 @@ void WorldContext::SolveNearByUpd(const QELBase::Proto::SCMsgNearbyUpd& msg, Wor
 void WorldContext::ProcNearby(const GameObject::MsgAnyMapObject& nearbyObj,
                               const WorldEventList& worldEvent) {
     if (nearbyObj.has_msgplayer()) {
-        Guard([&] {
+        CatchAndLog([&] {
             const auto player = ToPlayer(nearbyObj.msgplayer());
             if (nearByPlayers.Has(player->Id)) return SolvePlayerChanged(player);
             nearByPlayers.Set(player->Id, player);
-            TellWorld(worldEvent, WorldEventType::NEARBY_PLAYER_ENTER, player);
+            RaiseWorldEvent(worldEvent, WorldEventType::NEARBY_PLAYER_ENTER, player);
         });
     }
     if (nearbyObj.has_msgnpc()) {
-        Guard([&] {
+        CatchAndLog([&] {
             const auto npc = ToNpc(nearbyObj.msgnpc());
             if (const auto known = Find(nearByObjects, npc->Id))
                 return known->Update(*npc, nearbyObj.msgnpc());
             nearByObjects.Set(npc->Id, npc);
-            TellWorld(worldEvent, WorldEventType::NEARBY_NPC_ADD, npc);
+            RaiseWorldEvent(worldEvent, WorldEventType::NEARBY_NPC_ADD, npc);
         });
     }
 }
@@ -193,7 +196,7 @@ void WorldContext::SolveInteractionUpd(const QELBase::Proto::SCInteractionUpd& m
     if (!msg.dstids().empty()) return;
 
     if (command == strReplaceLogout) {
-        TellWorld(worldEvent, WorldEventType::REPLACE_LOGOUT, command);
+        RaiseWorldEvent(worldEvent, WorldEventType::REPLACE_LOGOUT, command);
         Clear();
     } else {
         receive(selectedPlayer);
@@ -201,19 +204,19 @@ void WorldContext::SolveInteractionUpd(const QELBase::Proto::SCInteractionUpd& m
 }
 
 void WorldContext::SolvePlayerWalk(const QELBase::Proto::CSCliPlayerWalkReq& message) {
-    const auto direction = ToVector(Needed(message.msgdir()));
-    const auto start = ToVector(Needed(message.msgstartpos()));
-    const auto end = ToVector(Needed(message.msgendpos()));
-    if (const auto player = Find(nearByPlayers, Needed(message.msgplayerid()).nid())) {
+    const auto direction = ToVector(RequirePresent(message.msgdir()));
+    const auto start = ToVector(RequirePresent(message.msgstartpos()));
+    const auto end = ToVector(RequirePresent(message.msgendpos()));
+    if (const auto player = Find(nearByPlayers, RequirePresent(message.msgplayerid()).nid())) {
         player->ReceivePlayerWalk(direction, start, end, EWalkAction::None, true);
     }
 }
 
 void WorldContext::SolveBodyChange(const QELBase::Proto::CSCliBodyPartChgPosReq& message) {
     const auto& pose = message.msgposdir();
-    Needed(pose.msgposition());
-    Needed(pose.msgdirection());
-    if (const auto player = Find(nearByPlayers, Needed(message.msgplayerid()).nid())) {
+    RequirePresent(pose.msgposition());
+    RequirePresent(pose.msgdirection());
+    if (const auto player = Find(nearByPlayers, RequirePresent(message.msgplayerid()).nid())) {
         player->ReceiveBodyChange(message.bodypart(), ToTransformInfo(pose));
     }
 }

@@ -22,77 +22,85 @@ class MsgWorldSpace;
 
 namespace Telvo::Zuzi::QEL::World::Core {
 
-/// The client's picture of the world it is in: the account's roles, the own player, where it is, and who and
-/// what is near it.
+/// The client's copy of the world's state: the account's roles (the user's characters), the local player, the
+/// current space, and the players and NPCs nearby.
 ///
-/// The world service owns one, feeds it the world server's messages and reads its answers from it. A nearby
-/// player or NPC is one object for as long as it is near, so who subscribed to it on entry keeps hearing it.
-/// What can't be read, or a listener that throws, costs one line in the log; the rest of a message still
-/// counts, since the server doesn't repeat it. Main thread only.
+/// The world service owns the only instance, and passes the server's messages to it. While a player or NPC is
+/// nearby, its record stays the same object, so subscriptions to its events stay valid.
+///
+/// If a part of a message can't be read, or a listener throws, that is logged. The rest of the message still
+/// takes effect, because the server doesn't repeat it. Main thread only.
 class WorldContext {
     using WorldEventList = Protocol::WorldEventList;
 
 public:
-    /// The command that tells that the account signed in elsewhere.
+    /// Command with which the server reports that the account has logged in on another device.
     static constexpr std::string_view strReplaceLogout = "$replace_logout";
 
-    /// When each avatar may be used, from the last role list; a JSON array, or none.
+    /// When each avatar may be used: a JSON array from the last list of the user's characters, or null.
     engine::JsonData AvatarExpire;
     std::vector<std::shared_ptr<Protocol::PlayerInfo>> RoleList;
     std::shared_ptr<Protocol::WorldInfo> CurrentWorld;
     std::shared_ptr<Protocol::SpaceInfo> CurrentSpace;
-    /// The space's variables as JSON; empty when it has none.
+    /// The space's variables as JSON; empty if there are none.
     std::string CurrentSpaceInitParams;
-    /// 0 when the space is no copy.
+    /// Id of the space's copy (its instance) that the user is in; 0 if the user isn't in a copy.
     uint64_t CurrentSpaceCopyId = 0;
-    // Where the own player entered. The rotation is the last one that an entry brought.
+    // Position and rotation at which the user entered the space. InitRotation keeps its old value if the
+    // server sends no rotation.
     engine::Vector3 InitPosition;
     std::optional<engine::Quaternion> InitRotation;
-    /// How often the user was banned from chat, and for how many seconds more from the entry on.
+    /// `ForbidCnt`: how often the user was banned from the chat. `UnForbidTime`: seconds from the entry into
+    /// the space until the ban ends.
     int64_t ForbidCnt = 0;
     int64_t UnForbidTime = 0;
-    /// Server time of the last entry in milliseconds.
+    /// Server time when the user last entered a space, in milliseconds since 1970.
     uint64_t EnterWorldSpaceTimestamp = 0;
 
-    /// The role in use; none before one is chosen.
+    /// Returns the local player; null until the list of the user's characters has arrived or the user has
+    /// entered a space.
     const std::shared_ptr<Protocol::PlayerInfo>& CurrentPlayer() const { return selectedPlayer; }
     const Protocol::PlayerDictionary& NearByPlayers() const { return nearByPlayers; }
     const Protocol::NpcDictionary& NearByObjects() const { return nearByObjects; }
 
-    // --- What the world service hands over. `worldEvent` hears the client's own events, 1000 to 1004; who
-    // it lists when the call begins hears all of that call.
+    // --- Messages from the server, which WorldService passes on. Functions with a parameter `worldEvent`
+    // also use it to raise the client's own events, types 1000 to 1004. `worldEvent` is a copy of the event:
+    // if a listener is added or removed while a message is handled, that takes effect with the next message.
 
-    /// Throws and changes nothing when the message lacks the own player.
+    /// Handles the entry into a space. If the message doesn't contain the local player, throws and changes
+    /// nothing.
     std::shared_ptr<Protocol::EnterWorldUpd> SolveEnterWorldUpd(
         const QELBase::Proto::SCEnterWordSpaceUpd& msg, uint64_t timeStamp);
-    /// None for a space that a message lacks.
+    /// Stores and returns the variables and the copy id of `space`. Returns null if the message didn't
+    /// contain the space.
     std::shared_ptr<Protocol::SpaceChangedUpd> ExtractSpaceParam(
         const QELBase::Proto::GameObject::MsgWorldSpace& space);
     void UpdateRoleList(const QELBase::Proto::SCRoleListRes& roleList);
-    /// Removals first, then additions and changes.
+    /// Updates the players and NPCs nearby. Handles removals first, then additions and changes.
     void SolveNearByUpd(const QELBase::Proto::SCMsgNearbyUpd& msg, WorldEventList worldEvent);
-    /// Of the own player or one near it; of anybody else it is ignored.
+    /// Updates the local player or a nearby one. Ignores players who aren't nearby.
     void SolvePlayerChanged(const std::shared_ptr<Protocol::PlayerInfo>& mp);
     void SolveInteractionUpd(const QELBase::Proto::SCInteractionUpd& msg, WorldEventList worldEvent);
-    // Both throw when the message lacks the player, the way or the pose.
+    // The next two functions throw if the message doesn't contain the player, the move or the pose.
     void SolvePlayerWalk(const QELBase::Proto::CSCliPlayerWalkReq& message);
     void SolveBodyChange(const QELBase::Proto::CSCliBodyPartChgPosReq& message);
 
-    /// Without events.
+    /// Removes all nearby players and NPCs. Raises no events.
     void ClearNearby();
-    /// The account left. What it said about the space and the ban stays until the next entry.
+    /// Resets the state when the account's session ends. The space's variables and the chat ban stay until
+    /// the next entry into a space, and AvatarExpire until the next role list.
     void Clear();
 
 private:
     void FindPlayerAndSet(uint64_t instanceId);
-    void TakeChatBan(const Protocol::PlayerInfo& player);
+    void UpdateChatBan(const Protocol::PlayerInfo& player);
     void ProcNearby(const QELBase::Proto::GameObject::MsgAnyMapObject& nearbyObj,
                     const WorldEventList& worldEvent);
 
     std::shared_ptr<Protocol::PlayerInfo> selectedPlayer;
     Protocol::PlayerDictionary nearByPlayers;
     Protocol::NpcDictionary nearByObjects;
-    /// Whose chat ban is known.
+    /// Id of the player that ForbidCnt and UnForbidTime belong to.
     uint64_t m_enteredId = 0;
 };
 

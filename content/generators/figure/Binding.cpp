@@ -11,40 +11,41 @@ namespace content {
 
 namespace {
 
-float DistanceTo(const BoneReach& reach, Vector3 p) {
-    const Vector3 axis = reach.to - reach.from;
-    const float t = engine::Clamp01(Dot(p - reach.from, axis) / std::max(axis.SquaredLength(), 1e-8f));
-    return Distance(p, reach.from + axis * t) - reach.radius;
+float DistanceTo(const BoneCapsule& capsule, Vector3 p) {
+    const Vector3 axis = capsule.to - capsule.from;
+    const float t = engine::Clamp01(Dot(p - capsule.from, axis) / std::max(axis.SquaredLength(), 1e-8f));
+    return Distance(p, capsule.from + axis * t) - capsule.radius;
 }
 
-/// Where a bone ends when no joint of the same chain follows it.
-Vector3 EndOf(const Skeleton& skeleton, const Build& build, const std::string& name, float side) {
+/// Returns the end of a bone: the next joint or, for the last bone of a chain, a point a little beyond its
+/// own joint.
+Vector3 BoneEnd(const Skeleton& skeleton, const BodyMeasures& measures, const std::string& name, float side) {
     const auto on = [&](Vector3 p) { return Vector3{p.x * side, p.y, p.z}; };
     const auto next = [&](const char* bone) {
-        return skeleton.Place((side < 0 ? "left_" : "right_") + std::string(bone));
+        return skeleton.JointPosition((side < 0 ? "left_" : "right_") + std::string(bone));
     };
-    if (name == "hips") return skeleton.Place("spine");
-    if (name == "spine") return skeleton.Place("chest");
-    if (name == "chest") return skeleton.Place("neck");
-    if (name == "neck") return skeleton.Place("head");
+    if (name == "hips") return skeleton.JointPosition("spine");
+    if (name == "spine") return skeleton.JointPosition("chest");
+    if (name == "chest") return skeleton.JointPosition("neck");
+    if (name == "neck") return skeleton.JointPosition("head");
     if (name == "shoulder") return next("upper_arm");
     if (name == "upper_arm") return next("lower_arm");
     if (name == "lower_arm") return next("hand");
-    if (name == "hand") return on(InHand(build, {0.075f, 0, 0}));
+    if (name == "hand") return on(FromHand(measures, {0.075f, 0, 0}));
     if (name == "upper_leg") return next("lower_leg");
     if (name == "lower_leg") return next("foot");
     if (name == "foot") return next("toes");
     if (name == "toes") return next("toes") + Vector3{0, 0, 0.06f};
-    for (const Finger& finger : Fingers(build)) {
+    for (const Finger& finger : Fingers(measures)) {
         for (int joint = 0; joint < 3; ++joint) {
             if (name == std::string(finger.name) + "_" + std::to_string(joint + 1))
                 return on(finger.joints[joint + 1]);
         }
     }
-    throw std::out_of_range("nobody knows where " + name + " ends");
+    throw std::out_of_range("the position of the end of the bone " + name + " isn't defined");
 }
 
-float RadiusOf(const std::string& name) {
+float BoneRadius(const std::string& name) {
     static const std::map<std::string, float> radii{
         {"hips", 0.110f},      {"spine", 0.095f},     {"chest", 0.105f},     {"neck", 0.045f},
         {"shoulder", 0.040f},  {"upper_arm", 0.040f}, {"lower_arm", 0.030f}, {"hand", 0.022f},
@@ -55,14 +56,16 @@ float RadiusOf(const std::string& name) {
 
 using Weights = std::map<uint16_t, float>;
 
-/// How much a place above the collar moves with the neck, not with the head.
-float OnNeck(Vector3 inHead) {
-    return Step(-0.075f, -0.125f, inHead.y + 0.6f * std::max(inHead.z + 0.01f, 0.0f));
+/// Returns the neck bone's weight at a position in head space, from 0 to 1. The bones of the head share the
+/// rest.
+float NeckWeight(Vector3 inHead) {
+    return SmoothStep(-0.075f, -0.125f, inHead.y + 0.6f * std::max(inHead.z + 0.01f, 0.0f));
 }
 
-/// The heaviest four. What the fifth has is taken from each, so that none drops out all at once from one
-/// vertex to the next.
-BoneWeights FourOf(std::vector<std::pair<float, uint16_t>> found) {
+/// Returns the four bones with the largest weights. Subtracts the fifth-largest weight from each of them, so
+/// that a bone's influence fades to 0 before the bone is left out. Otherwise, weights would jump between
+/// neighbouring vertices.
+BoneWeights FourStrongest(std::vector<std::pair<float, uint16_t>> found) {
     std::sort(found.rbegin(), found.rend());
     const float least = found.size() > 4 ? found[4].first : 0;
     BoneWeights bound{{}, {}};
@@ -77,26 +80,26 @@ BoneWeights FourOf(std::vector<std::pair<float, uint16_t>> found) {
 
 }  // namespace
 
-std::vector<BoneReach> ReachOf(const Skeleton& skeleton, const Build& build,
-                               std::span<const char* const> bones) {
-    std::vector<BoneReach> result;
+std::vector<BoneCapsule> BoneCapsules(const Skeleton& skeleton, const BodyMeasures& measures,
+                                      std::span<const char* const> bones) {
+    std::vector<BoneCapsule> result;
     for (const std::string name : bones) {
         const bool middle = name == "hips" || name == "spine" || name == "chest" || name == "neck";
         for (const float side : {-1.0f, 1.0f}) {
             if (middle && side > 0) continue;
             const int bone = skeleton.Find(middle ? name : (side < 0 ? "left_" : "right_") + name);
-            result.push_back(
-                {bone, skeleton.bones[bone].place, EndOf(skeleton, build, name, side), RadiusOf(name)});
+            result.push_back({bone, skeleton.bones[bone].position, BoneEnd(skeleton, measures, name, side),
+                              BoneRadius(name)});
         }
     }
     return result;
 }
 
-void Bind(Surface& surface, const std::vector<BoneReach>& reach, float softness) {
+void Bind(Surface& surface, const std::vector<BoneCapsule>& capsules, float softness) {
     std::vector<Weights> weights(surface.VertexCount());
     for (size_t i = 0; i < weights.size(); ++i) {
-        const auto nearest =
-            std::min_element(reach.begin(), reach.end(), [&](const BoneReach& a, const BoneReach& b) {
+        const auto nearest = std::min_element(
+            capsules.begin(), capsules.end(), [&](const BoneCapsule& a, const BoneCapsule& b) {
                 return DistanceTo(a, surface.positions[i]) < DistanceTo(b, surface.positions[i]);
             });
         weights[i][nearest->bone] = 1;
@@ -109,7 +112,8 @@ void Bind(Surface& surface, const std::vector<BoneReach>& reach, float softness)
         neighbours[a].push_back(b);
         length += Distance(surface.positions[a], surface.positions[b]);
     }
-    // Heat spreads with the square root of the time; each round brings it about one edge further.
+    // In each round, mix the weights of every vertex with those of its neighbours. The weights spread like
+    // heat: it takes n * n rounds until they have spread over n edges.
     const double edge = length / static_cast<double>(surface.triangles.size());
     const int rounds = std::clamp(static_cast<int>(std::lround(std::pow(softness / edge, 2.0))), 1, 60);
     for (int round = 0; round < rounds; ++round) {
@@ -135,12 +139,12 @@ void BindTo(Surface& surface, int bone) {
     surface.weights.assign(surface.VertexCount(), weights);
 }
 
-void BindHead(Surface& surface, const Skeleton& skeleton, const Build& build) {
-    const std::vector<FaceBone> bones = FaceBones(build.head);
+void BindHead(Surface& surface, const Skeleton& skeleton, const BodyMeasures& measures) {
+    const std::vector<FaceBone> bones = FaceBones(measures.head);
     struct Holder {
         const FaceBone& bone;
-        float side;     // -1 for the left one of a pair
-        size_t parent;  // among these
+        float side;     // -1 for the left bone of a pair, else 1
+        size_t parent;  // index in `holders`
         uint16_t number;
     };
     std::vector<Holder> holders;
@@ -163,19 +167,20 @@ void BindHead(Surface& surface, const Skeleton& skeleton, const Build& build) {
     const auto neck = static_cast<uint16_t>(skeleton.Find("neck"));
     surface.weights.clear();
     for (const Vector3& vertex : surface.positions) {
-        const Vector3 place = (vertex - build.headMiddle) / build.headScale;
-        const float low = OnNeck(place);
-        // The first holds all; each other one takes its share from the one above it.
+        const Vector3 position = (vertex - measures.headMiddle) / measures.headScale;
+        const float low = NeckWeight(position);
+        // The neck gets the weight `low`, and the head's first bone gets the rest. Each further bone then
+        // takes its share from the weight of its parent.
         std::vector<std::pair<float, uint16_t>> held{{1 - low, holders[0].number}};
         for (size_t i = 1; i < holders.size(); ++i) {
             const Holder& holder = holders[i];
             float& above = held[holder.parent].first;
-            const float taken = above * holder.bone.share({place.x * holder.side, place.y, place.z});
+            const float taken = above * holder.bone.share({position.x * holder.side, position.y, position.z});
             above -= taken;
             held.emplace_back(taken, holder.number);
         }
         held.emplace_back(low, neck);
-        surface.weights.push_back(FourOf(std::move(held)));
+        surface.weights.push_back(FourStrongest(std::move(held)));
     }
 }
 
@@ -183,11 +188,13 @@ void BindEyes(Surface& eyes, const Skeleton& skeleton) {
     const auto left = static_cast<uint16_t>(skeleton.Find("left_whole_eye")),
                right = static_cast<uint16_t>(skeleton.Find("right_whole_eye"));
     eyes.weights.clear();
-    for (const Vector3& place : eyes.positions) eyes.weights.push_back({{place.x < 0 ? left : right}, {1}});
+    for (const Vector3& position : eyes.positions)
+        eyes.weights.push_back({{position.x < 0 ? left : right}, {1}});
 }
 
-std::vector<int> KeepBones(const std::vector<Surface*>& surfaces) {
-    // The same at each vertex of two surfaces that meet, or a gap would open between them.
+std::vector<int> RemoveUnusedBones(const std::vector<Surface*>& surfaces) {
+    // Smallest weight that is kept. It is the same for all meshes, so that vertices where two meshes meet
+    // lose the same bones. Otherwise, a gap would open between the meshes.
     constexpr float Least = 0.02f;
     std::map<uint16_t, uint16_t> numbers;
     for (Surface* surface : surfaces) {

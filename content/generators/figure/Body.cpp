@@ -4,73 +4,74 @@ namespace content {
 
 namespace {
 
-Field FemaleTorso(const Build& b) {
-    const Field chest = Egg({0, b.chest + 0.098f, -0.008f}, {0.116f, 0.120f, 0.080f});
-    const Field bust = Egg({0.050f, b.chest + 0.085f, 0.046f}, {0.050f, 0.050f, 0.046f});
-    const Field waist = Egg({0, b.spine + 0.060f, -0.004f}, {0.092f, 0.110f, 0.070f});
-    const Field hips = Egg({0, b.hips - 0.004f, -0.010f}, {0.136f, 0.105f, 0.090f});
+Field FemaleTorso(const BodyMeasures& b) {
+    const Field chest = Ellipsoid({0, b.chest + 0.098f, -0.008f}, {0.116f, 0.120f, 0.080f});
+    const Field bust = Ellipsoid({0.050f, b.chest + 0.085f, 0.046f}, {0.050f, 0.050f, 0.046f});
+    const Field waist = Ellipsoid({0, b.spine + 0.060f, -0.004f}, {0.092f, 0.110f, 0.070f});
+    const Field hips = Ellipsoid({0, b.hips - 0.004f, -0.010f}, {0.136f, 0.105f, 0.090f});
     const Field seat = Ball({0.052f, b.hips - 0.040f, -0.052f}, 0.064f);
-    const Field shoulders =
-        Limb({0, b.shoulder.y + 0.006f, -0.016f}, b.shoulder + Vector3{-0.012f, -0.004f, 0}, 0.052f, 0.040f);
-    return Symmetric(Join(0.070f, {chest, waist, hips, bust, seat, shoulders}), 0.01f);
+    const Field shoulders = Capsule({0, b.shoulder.y + 0.006f, -0.016f},
+                                    b.shoulder + Vector3{-0.012f, -0.004f, 0}, 0.052f, 0.040f);
+    return Symmetric(SmoothUnion(0.070f, {chest, waist, hips, bust, seat, shoulders}), 0.01f);
 }
 
-Field MaleTorso(const Build& b) {
-    const Field chest = Egg({0, b.chest + 0.105f, -0.006f}, {0.148f, 0.135f, 0.094f});
-    const Field breast = Egg({0.062f, b.chest + 0.120f, 0.040f}, {0.066f, 0.056f, 0.042f});
-    const Field waist = Egg({0, b.spine + 0.060f, -0.002f}, {0.118f, 0.130f, 0.084f});
-    const Field hips = Egg({0, b.hips, -0.008f}, {0.132f, 0.110f, 0.092f});
+Field MaleTorso(const BodyMeasures& b) {
+    const Field chest = Ellipsoid({0, b.chest + 0.105f, -0.006f}, {0.148f, 0.135f, 0.094f});
+    const Field breast = Ellipsoid({0.062f, b.chest + 0.120f, 0.040f}, {0.066f, 0.056f, 0.042f});
+    const Field waist = Ellipsoid({0, b.spine + 0.060f, -0.002f}, {0.118f, 0.130f, 0.084f});
+    const Field hips = Ellipsoid({0, b.hips, -0.008f}, {0.132f, 0.110f, 0.092f});
     const Field seat = Ball({0.052f, b.hips - 0.036f, -0.046f}, 0.064f);
-    const Field shoulders =
-        Limb({0, b.shoulder.y + 0.022f, -0.018f}, b.shoulder + Vector3{-0.016f, -0.016f, 0}, 0.062f, 0.046f);
-    return Symmetric(Join(0.070f, {chest, waist, hips, breast, seat, shoulders}), 0.01f);
+    const Field shoulders = Capsule({0, b.shoulder.y + 0.022f, -0.018f},
+                                    b.shoulder + Vector3{-0.016f, -0.016f, 0}, 0.062f, 0.046f);
+    return Symmetric(SmoothUnion(0.070f, {chest, waist, hips, breast, seat, shoulders}), 0.01f);
 }
 
 }  // namespace
 
-BodyField MakeBody(const Build& b) {
+BodyField MakeBodyField(const BodyMeasures& b) {
     const float arm = b.male ? 1.22f : 1.0f, leg = b.male ? 1.08f : 1.0f;
     const Vector3 elbow = b.Elbow(), wrist = b.Wrist();
-    // Men's shoulders slope, or their clothes hang on them as on a hanger.
+    // Start men's arms a little lower, so that the shoulders slope. Otherwise, clothes look as if they hung
+    // on a hanger.
     const Vector3 start = b.shoulder - Vector3{0, b.male ? 0.012f : 0, 0};
-    const Field arms = Symmetric(Strand({{start, (b.male ? 0.038f : 0.041f) * arm},
-                                         {Lerp(b.shoulder, elbow, 0.45f), 0.037f * arm},
-                                         {elbow, 0.030f * arm},
-                                         {Lerp(elbow, wrist, 0.28f), 0.0315f * arm},
-                                         {wrist, 0.0200f * arm}}),
+    const Field arms = Symmetric(SmoothTube({{start, (b.male ? 0.038f : 0.041f) * arm},
+                                             {Lerp(b.shoulder, elbow, 0.45f), 0.037f * arm},
+                                             {elbow, 0.030f * arm},
+                                             {Lerp(elbow, wrist, 0.28f), 0.0315f * arm},
+                                             {wrist, 0.0200f * arm}}),
                                  0);
     const Field legs =
-        Symmetric(Strand({{b.leg + Vector3{0.002f, -0.03f, 0.004f}, 0.079f * leg},
-                          {Lerp(b.leg, b.knee, 0.55f), 0.064f * leg},
-                          {b.knee, 0.048f * leg},
-                          {Lerp(b.knee, b.ankle, 0.30f) + Vector3{0, 0, -0.010f}, 0.050f * leg},
-                          {b.ankle + Vector3{0, 0.02f, 0}, 0.031f * leg}}),
+        Symmetric(SmoothTube({{b.leg + Vector3{0.002f, -0.03f, 0.004f}, 0.079f * leg},
+                              {Lerp(b.leg, b.knee, 0.55f), 0.064f * leg},
+                              {b.knee, 0.048f * leg},
+                              {Lerp(b.knee, b.ankle, 0.30f) + Vector3{0, 0, -0.010f}, 0.050f * leg},
+                              {b.ankle + Vector3{0, 0.02f, 0}, 0.031f * leg}}),
                   0.006f);
     const float neck = b.head.neck * b.headScale;
     const Field throat =
-        Limb({0, b.neck - 0.04f, -0.020f}, b.InHead({0, -0.08f, -0.026f}), neck * 1.06f, neck);
+        Capsule({0, b.neck - 0.04f, -0.020f}, b.FromHead({0, -0.08f, -0.026f}), neck * 1.06f, neck);
     return {b.male ? MaleTorso(b) : FemaleTorso(b), arms, legs, throat};
 }
 
-Field HandField(const Build& build) {
-    const auto at = [&](float x, float y, float z) { return InHand(build, {x, y, z}); };
-    const float s = build.hand;
-    const Field palm =
-        Join(0.022f * s,
-             {Limb(at(0.024f, 0, 0.013f), at(0.076f, 0.001f, 0.023f), 0.0145f * s, 0.0118f * s),
-              Limb(at(0.024f, 0, 0.000f), at(0.080f, 0.002f, 0.006f), 0.0150f * s, 0.0122f * s),
-              Limb(at(0.022f, -0.001f, -0.012f), at(0.070f, -0.002f, -0.020f), 0.0140f * s, 0.0110f * s)});
+Field HandField(const BodyMeasures& measures) {
+    const auto at = [&](float x, float y, float z) { return FromHand(measures, {x, y, z}); };
+    const float s = measures.hand;
+    const Field palm = SmoothUnion(
+        0.022f * s,
+        {Capsule(at(0.024f, 0, 0.013f), at(0.076f, 0.001f, 0.023f), 0.0145f * s, 0.0118f * s),
+         Capsule(at(0.024f, 0, 0.000f), at(0.080f, 0.002f, 0.006f), 0.0150f * s, 0.0122f * s),
+         Capsule(at(0.022f, -0.001f, -0.012f), at(0.070f, -0.002f, -0.020f), 0.0140f * s, 0.0110f * s)});
     const Field wrist =
-        Limb(at(-0.050f, 0, 0), at(0.016f, 0, 0), 0.0125f * (build.male ? 1.2f : 1.0f), 0.0175f * s);
+        Capsule(at(-0.050f, 0, 0), at(0.016f, 0, 0), 0.0125f * (measures.male ? 1.2f : 1.0f), 0.0175f * s);
     std::vector<Field> parts{palm, wrist};
-    for (const Finger& finger : Fingers(build)) {
+    for (const Finger& finger : Fingers(measures)) {
         const float r = finger.radius;
-        parts.push_back(Strand({{finger.joints[0], r * 1.08f},
-                                {finger.joints[1], r},
-                                {finger.joints[2], r * 0.93f},
-                                {finger.joints[3], r * 0.78f}}));
+        parts.push_back(SmoothTube({{finger.joints[0], r * 1.08f},
+                                    {finger.joints[1], r},
+                                    {finger.joints[2], r * 0.93f},
+                                    {finger.joints[3], r * 0.78f}}));
     }
-    // Fingers melt into the palm, not into each other.
+    // Blend the fingers with the palm, but hardly with each other.
     return [parts](Vector3 p) {
         float fingers = parts[2](p);
         for (size_t i = 3; i < parts.size(); ++i) fingers = SoftMinimum(fingers, parts[i](p), 0.0025f);

@@ -4,13 +4,13 @@
 
 namespace content {
 
-/// The undressed body without head and hands: what clothes lie on.
+/// The undressed body without head and hands, as solids. Clothes are shaped around it.
 struct BodyField {
     Field torso, arms, legs, neck;
 };
-BodyField MakeBody(const Build& build);
+BodyField MakeBodyField(const BodyMeasures& measures);
 
-/// The hand on the side x > 0, wrist included.
-Field HandField(const Build& build);
+/// Returns the right hand (x > 0) with its wrist.
+Field HandField(const BodyMeasures& measures);
 
 }  // namespace content

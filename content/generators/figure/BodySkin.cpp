@@ -8,30 +8,32 @@
 
 namespace content {
 
-BodySkin::BodySkin(const Build& build, const Skeleton& skeleton, const BodyField& body)
-    : m_build(build), m_skeleton(skeleton) {
+BodySkin::BodySkin(const BodyMeasures& measures, const Skeleton& skeleton, const BodyField& body)
+    : m_measures(measures), m_skeleton(skeleton) {
     constexpr const char* Bones[] = {"hips",      "spine", "chest",     "neck",      "shoulder", "upper_arm",
                                      "lower_arm", "hand",  "upper_leg", "lower_leg", "foot"};
-    const float wide = build.Wrist().x + 0.08f;
-    m_surface = Polygonise(Join(0.02f, {body.torso, body.arms, body.legs, body.neck}),
-                           {{-wide, -0.06f, -0.20f}, {wide, build.neck + 0.12f, 0.20f}}, 0.020f);
-    std::vector<BoneReach> reach = ReachOf(skeleton, build, Bones);
-    for (BoneReach& bone : reach) {
-        // The seat stays with the hips, and with it what ends there.
+    const float wide = measures.Wrist().x + 0.08f;
+    m_surface = Polygonise(SmoothUnion(0.02f, {body.torso, body.arms, body.legs, body.neck}),
+                           {{-wide, -0.06f, -0.20f}, {wide, measures.neck + 0.12f, 0.20f}}, 0.020f);
+    std::vector<BoneCapsule> capsules = BoneCapsules(skeleton, measures, Bones);
+    for (BoneCapsule& bone : capsules) {
+        // Let the upper legs begin a little below the hip joints. Otherwise, the buttocks, and clothes that
+        // end there, would move with the legs instead of the hips.
         if (skeleton.bones[bone.bone].name.ends_with("upper_leg"))
             bone.from = Lerp(bone.from, bone.to, 0.16f);
     }
-    content::Bind(m_surface, reach, 0.045f);
+    content::Bind(m_surface, capsules, 0.045f);
 }
 
-BoneWeights BodySkin::At(Vector3 place) const {
+BoneWeights BodySkin::WeightsAt(Vector3 position) const {
     float nearest = 1e9f;
-    for (const Vector3& p : m_surface.positions) nearest = std::min(nearest, (p - place).SquaredLength());
-    // A soft choice: what is a little further away still counts, or folds would appear between two limbs.
+    for (const Vector3& p : m_surface.positions) nearest = std::min(nearest, (p - position).SquaredLength());
+    // Average the weights of the nearest vertex and of all vertices that are at most 24 mm further away. With
+    // the nearest vertex's weights alone, cloth between two limbs would fold.
     const float reach = std::sqrt(nearest) + 0.024f;
     std::map<uint16_t, float> weights;
     for (size_t i = 0; i < m_surface.VertexCount(); ++i) {
-        const float squared = (m_surface.positions[i] - place).SquaredLength();
+        const float squared = (m_surface.positions[i] - position).SquaredLength();
         if (squared > reach * reach) continue;
         const float share = std::pow(1 - std::sqrt(squared) / reach, 2.0f);
         const BoneWeights& bound = m_surface.weights[i];
@@ -44,7 +46,7 @@ BoneWeights BodySkin::At(Vector3 place) const {
 
 void BodySkin::Bind(Surface& surface) const {
     surface.weights.clear();
-    for (const Vector3& place : surface.positions) surface.weights.push_back(At(place));
+    for (const Vector3& position : surface.positions) surface.weights.push_back(WeightsAt(position));
 }
 
 void BodySkin::BindSkirt(Surface& surface) const {
@@ -52,16 +54,17 @@ void BodySkin::BindSkirt(Surface& surface) const {
     const uint16_t hips = find("hips"), front = find("skirt_front"), back = find("skirt_back"),
                    legs[] = {find("left_upper_leg"), find("right_upper_leg")};
     surface.weights.clear();
-    for (const Vector3& place : surface.positions) {
-        // It leaves the hips where the legs do.
-        const BoneWeights body = At(place);
-        float hangs = place.y < m_build.leg.y - 0.12f ? 1.0f : 0.0f;
+    for (const Vector3& position : surface.positions) {
+        // `hangs` is 0 where the cloth moves with the hips and 1 where it hangs around the legs. In between,
+        // it is the weight that the leg bones have on the body under the cloth.
+        const BoneWeights body = WeightsAt(position);
+        float hangs = position.y < m_measures.leg.y - 0.12f ? 1.0f : 0.0f;
         for (size_t i = 0; i < body.bones.size() && hangs < 1; ++i) {
             if (body.bones[i] == legs[0] || body.bones[i] == legs[1]) hangs += body.weights[i];
         }
-        const Vector3 out = Unit({place.x, 0, place.z * 1.2f});
+        const Vector3 out = Unit({position.x, 0, position.z * 1.2f});
         const float along = out.z * out.z;
-        surface.weights.push_back({{hips, out.z > 0 ? front : back, legs[place.x > 0]},
+        surface.weights.push_back({{hips, out.z > 0 ? front : back, legs[position.x > 0]},
                                    {1 - hangs, hangs * along, hangs * (1 - along), 0}});
     }
 }

@@ -5,21 +5,21 @@
 
 namespace content {
 
-/// How the bones move each place on and around the body. Whatever lies on it takes its weights from here, so
-/// that layers move as one and none comes through the next.
+/// The bone weights for every position on and around the body. Clothes take their weights from here, so that
+/// all layers move alike and none pokes through the next.
 class BodySkin {
 public:
-    BodySkin(const Build& build, const Skeleton& skeleton, const BodyField& body);
+    BodySkin(const BodyMeasures& measures, const Skeleton& skeleton, const BodyField& body);
 
     void Bind(Surface& surface) const;
-    /// For cloth that hangs from the hips around both legs: in front it goes with the leg that is further
-    /// forward, behind with the other.
+    /// Binds cloth that hangs from the hips around both legs. Its front follows the leg that is further
+    /// forward, its back the other one.
     void BindSkirt(Surface& surface) const;
 
 private:
-    BoneWeights At(Vector3 place) const;
+    BoneWeights WeightsAt(Vector3 position) const;
 
-    const Build& m_build;
+    const BodyMeasures& m_measures;
     const Skeleton& m_skeleton;
     Surface m_surface;
 };

@@ -4,8 +4,8 @@
 
 namespace content {
 
-/// A movement of the figure on the spot, as poses in even steps. The last pose of one that loops is its
-/// first.
+/// An animation clip, as poses at equal intervals. It doesn't move the figure through the scene. If the clip
+/// loops, its last pose equals the first.
 struct Clip {
     std::string name;
     float seconds;
@@ -13,11 +13,18 @@ struct Clip {
     std::vector<Rig::State> poses;
 };
 
-/// "idle", "idle2" (looks around) and "point" (ahead), both from idle's first pose back to it, "walk" (at 2
-/// m/s), "run" (at 5 m/s), "jump" (from leaving the ground to meeting it), "land" (back to standing),
-/// "sit_down_1" (from standing onto a seat 45 cm high behind the figure), "sit_down_2" (sitting there),
-/// "clap" (the same with applause, twice a second) and "stand_up". The feet stay in place where they touch
-/// the ground.
-std::vector<Clip> MakeClips(const Build& build, const Skeleton& skeleton);
+/// Returns all clips. Feet don't slide on the ground if the figure moves at the clip's speed.
+///
+///     idle
+///     idle2         looks around; begins and ends with the first pose of "idle"
+///     point         points ahead; begins and ends like "idle2"
+///     walk, run     for speeds of 2 and 5 m/s
+///     jump          from leaving the ground to touching it again
+///     land          from touching the ground to standing
+///     sit_down_1    from standing to sitting on a seat behind the figure, 45 cm high
+///     sit_down_2    sits there
+///     clap          sits there and claps twice a second
+///     stand_up      from sitting to standing
+std::vector<Clip> MakeClips(const BodyMeasures& measures, const Skeleton& skeleton);
 
 }  // namespace content

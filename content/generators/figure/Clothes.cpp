@@ -10,21 +10,24 @@ namespace content {
 
 namespace {
 
-float Rectangle(float x, float y, float halfWidth, float halfHeight, float round) {
+float RectangleDistance(float x, float y, float halfWidth, float halfHeight, float round) {
     const float dx = std::fabs(x) - halfWidth + round, dy = std::fabs(y) - halfHeight + round;
     return std::hypot(std::max(dx, 0.0f), std::max(dy, 0.0f)) + std::min(std::max(dx, dy), 0.0f) - round;
 }
 
-/// Both are made from it, so that no seam shows at the wrist.
-Field ArmsAndHands(const Model& m) { return Join(0.020f, {Symmetric(HandField(m.build), 0), m.body.arms}); }
+/// Returns arms and hands as one solid. Bare arms and hands are both made from it, so that no seam shows at
+/// the wrist.
+Field ArmsAndHands(const Model& m) {
+    return SmoothUnion(0.020f, {Symmetric(HandField(m.measures), 0), m.body.arms});
+}
 
 Garment Hands(const Model& m) {
-    const Build& b = m.build;
-    const Vector3 tip = InHand(b, {0.17f, 0, 0});
-    // Runs out below the arm, or the sleeve.
+    const BodyMeasures& b = m.measures;
+    const Vector3 tip = FromHand(b, {0.17f, 0, 0});
+    // Make the wrist thinner towards the arm, so that it ends hidden inside the arm or sleeve.
     const Field hands = Emboss(ArmsAndHands(m), [=](Vector3 p) {
-        return -0.003f *
-               Step(0.004f, 0.034f, Dot(b.Wrist() - Vector3{std::fabs(p.x), p.y, p.z}, b.ArmDirection()));
+        return -0.003f * SmoothStep(0.004f, 0.034f,
+                                    Dot(b.Wrist() - Vector3{std::fabs(p.x), p.y, p.z}, b.ArmDirection()));
     });
     return {.field = hands,
             .box = {{-tip.x - 0.05f, tip.y - 0.03f, -0.10f}, {tip.x + 0.05f, b.Wrist().y + 0.045f, 0.14f}},
@@ -33,23 +36,23 @@ Garment Hands(const Model& m) {
             .material = "Skin",
             .shade = SkinTone,
             .pattern = Pattern::Hands,
-            .hold = Garment::Hold::Hand};
+            .binding = Garment::Binding::Hand};
 }
 
-/// A pullover with a band of `band` metres at hem and cuffs.
-Garment Knitted(const Model& m, const TopCut& cut, float band) {
-    const Build& b = m.build;
-    const Vector3 cuff = OnArm(b, cut.sleeve) - b.ArmDirection() * band;
-    const Field cloth = Folded(b, Top(m, cut), 1.0f);
-    return {.field = band > 0.02f ? Gathered(b, cloth, cut.hem, cut.sleeve, band) : cloth,
-            .box = Around(b, cut.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
-            .keep = KeepTop(m, cut),
+/// Makes a pullover with a knitted band, `band` metres wide, at hem and cuffs.
+Garment KnittedTop(const Model& m, const TopCut& cut, float band) {
+    const BodyMeasures& b = m.measures;
+    const Vector3 cuff = PointOnArm(b, cut.sleeve) - b.ArmDirection() * band;
+    const Field cloth = AddFolds(b, TopField(m, cut), 1.0f);
+    return {.field = band > 0.02f ? GatherCloth(b, cloth, cut.hem, cut.sleeve, band) : cloth,
+            .box = TopBox(b, cut.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
+            .keep = TopRegion(m, cut),
             .hem = 0.026f,
             .triangles = 800,
             .material = "Top",
             .areas = {{[=](Vector3 p) { return std::max(p.y - cut.hem - band, std::fabs(p.x) - 0.24f); }, "",
-                       Deep},
-                      {Cuffs(b, cuff), "", Deep}},
+                       BandShade},
+                      {CuffRegion(b, cuff), "", BandShade}},
             .pattern = Pattern::Top};
 }
 
@@ -59,19 +62,23 @@ Garment BareLegs(const Model& m, float from) {
             .keep = [=](Vector3 p) { return p.y - from; },
             .hem = 0,
             .triangles = 300,
-            .edge = [](Vector3) { return 0.055f; },
+            .longestEdge = [](Vector3) { return 0.055f; },
             .material = "Skin",
             .shade = SkinTone,
             .pattern = Pattern::Bottom};
 }
 
-/// What all bottoms keep to as far down as tops reach: close to the body, so that any top lies over them.
-Field Fitted(const Model& m) { return Join(0.03f, {Grow(m.body.torso, 0.004f), Grow(m.body.legs, 0.005f)}); }
-float HemOfTops(const Build& b) { return b.hips - 0.005f; }
+/// Returns the shape of skirts at waist and hips, where tops cover them. It lies close to the body, so that
+/// every top fits over it.
+Field SkirtWaist(const Model& m) {
+    return SmoothUnion(0.03f, {Grow(m.body.torso, 0.004f), Grow(m.body.legs, 0.005f)});
+}
+float HemOfTops(const BodyMeasures& b) { return b.hips - 0.005f; }
 
-/// Falls from the hips to `hem`, in soft pleats.
+/// Makes a skirt that falls in soft pleats from the hips to the height `hem`. `wide` is its radius there,
+/// `pleats` the number of pleats.
 Garment Skirt(const Model& m, float hem, float wide, float pleats) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const float waist = b.spine + 0.010f, start = HemOfTops(b) - 0.008f;
     const Field bell = [=](Vector3 p) {
         const float t = engine::Clamp01((start - p.y) / (start - hem));
@@ -80,7 +87,7 @@ Garment Skirt(const Model& m, float hem, float wide, float pleats) {
                              0.012f * t * std::cos(pleats * turn);
         return std::max((std::hypot(p.x, (p.z + 0.006f) * 1.18f) - radius) * 0.75f, p.y - start + 0.012f);
     };
-    return {.field = Join(0.025f, {bell, Fitted(m)}),
+    return {.field = SmoothUnion(0.025f, {bell, SkirtWaist(m)}),
             .box = {{-0.30f, hem - 0.03f, -0.27f}, {0.30f, waist + 0.02f, 0.27f}},
             .keep = [=](Vector3 p) { return std::max(hem - p.y, p.y - waist); },
             .hem = 0.030f,
@@ -88,35 +95,35 @@ Garment Skirt(const Model& m, float hem, float wide, float pleats) {
             .material = "Bottom",
             .pattern = Pattern::Whole,
             .slot = Slot::Hips,
-            .hold = Garment::Hold::Skirt};
+            .binding = Garment::Binding::Skirt};
 }
 
 std::vector<Garment> Hoodie(const Model& m) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const TopCut cut{.thick = 0.015f,
                      .hem = HemOfTops(b),
                      .waist = 0.018f,
                      .sleeve = 0.97f,
                      .sleeveWidth = 0.015f,
                      .neck = 0.010f};
-    const Field top = Top(m, cut);
-    std::vector<Garment> result{Knitted(m, cut, 0.045f)};
+    const Field top = TopField(m, cut);
+    std::vector<Garment> result{KnittedTop(m, cut, 0.045f)};
     // The hood lies on the back, its rim around the neck.
     const float y = b.neck, w = b.male ? 1.15f : 1.0f;
-    const Field rim = Symmetric(Strand({{OnFront(top, {0, y - 0.064f}), 0.013f},
-                                        {OnFront(top, {0.045f * w, y - 0.032f}), 0.017f},
-                                        {{0.076f * w, y + 0.004f, 0.006f}, 0.021f},
-                                        {{0.062f * w, y + 0.016f, -0.058f * w}, 0.026f},
-                                        {{0, y + 0.012f, -0.085f * w}, 0.030f}}),
+    const Field rim = Symmetric(SmoothTube({{PointOnFront(top, {0, y - 0.064f}), 0.013f},
+                                            {PointOnFront(top, {0.045f * w, y - 0.032f}), 0.017f},
+                                            {{0.076f * w, y + 0.004f, 0.006f}, 0.021f},
+                                            {{0.062f * w, y + 0.016f, -0.058f * w}, 0.026f},
+                                            {{0, y + 0.012f, -0.085f * w}, 0.030f}}),
                                 0.004f);
-    // Wide at the shoulders, running out in a soft tip, with a fold where it bends.
+    // The rest of the hood is wide at the shoulders and narrows to a soft tip. It has a fold where it bends.
     const Quaternion leaning = Quaternion::Euler({-12, 0, 0});
     const Field sack =
-        Join(0.060f, {Egg({0, y - 0.038f, -0.092f * w}, {0.112f * w, 0.064f, 0.044f}, leaning),
-                      Egg({0, y - 0.096f, -0.098f * w}, {0.078f * w, 0.072f, 0.034f}, leaning)});
-    const Field hood = Emboss(Join(0.050f, {rim, sack}), [=](Vector3 p) {
+        SmoothUnion(0.060f, {Ellipsoid({0, y - 0.038f, -0.092f * w}, {0.112f * w, 0.064f, 0.044f}, leaning),
+                             Ellipsoid({0, y - 0.096f, -0.098f * w}, {0.078f * w, 0.072f, 0.034f}, leaning)});
+    const Field hood = Emboss(SmoothUnion(0.050f, {rim, sack}), [=](Vector3 p) {
         const float bend = p.y - y + 0.030f + 3.0f * p.x * p.x;
-        return p.z < -0.02f ? -0.0060f * Bump(bend, 0.022f) : 0.0f;
+        return p.z < -0.02f ? -0.0060f * Falloff(bend, 0.022f) : 0.0f;
     });
     std::vector<Area> seam;
     AddBand(
@@ -131,31 +138,32 @@ std::vector<Garment> Hoodie(const Model& m) {
                       .areas = std::move(seam)});
     const float middle = b.hips + 0.103f;
     const Field cloth = result.front().field;
-    result.push_back(Patch(
+    result.push_back(ClothPatch(
         cloth, 0.006f, {{-0.12f, middle - 0.09f, 0.02f}, {0.12f, middle + 0.09f, 0.20f}}, [=](Vector3 p) {
-            return Rectangle(p.x, p.y - middle, 0.086f - 0.35f * std::max(p.y - middle, 0.0f), 0.055f,
-                             0.012f);
+            return RectangleDistance(p.x, p.y - middle, 0.086f - 0.35f * std::max(p.y - middle, 0.0f), 0.055f,
+                                     0.012f);
         }));
     result.back().shade = {0.92f, 0.92f, 0.92f, 1};
     return result;
 }
 
-/// Along an open neckline.
+/// Returns the darker band along an open neckline.
 Area NeckBand(const Model& m, const TopCut& cut) {
-    return {[=, keep = KeepTop(m, cut), low = m.build.neck - 0.13f](Vector3 p) {
+    return {[=, keep = TopRegion(m, cut), low = m.measures.neck - 0.13f](Vector3 p) {
                 return std::max({-0.012f - keep(p), low - p.y, std::fabs(p.x) - 0.13f});
             },
-            "", Deep};
+            "", BandShade};
 }
 
-/// Its lowest place is cut and coloured in a curve.
-std::function<float(Vector3)> FineNeckline(const Build& b) {
+/// Returns a function for Garment::longestEdge. It keeps the triangles small around the lowest point of the
+/// neckline, because the edge of the cloth and the edges between colours are curved there.
+std::function<float(Vector3)> NecklineEdgeLength(const BodyMeasures& b) {
     const Vector3 lowest{0, b.neck - 0.080f, 0.090f};
     return [=](Vector3 p) { return Distance(p, lowest) < 0.055f ? 0.018f : 0.100f; };
 }
 
 std::vector<Garment> TeeShirt(const Model& m) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const TopCut cut{.thick = 0.012f,
                      .hem = HemOfTops(b) + 0.012f,
                      .waist = 0.010f,
@@ -163,15 +171,15 @@ std::vector<Garment> TeeShirt(const Model& m) {
                      .sleeveWidth = 0.013f,
                      .neck = 0.010f};
     std::vector<Garment> result;
-    result.push_back({.field = Folded(b, Top(m, cut), 0.8f),
-                      .box = Around(b, cut.hem - 0.03f, -0.05f, b.Elbow().x + 0.08f),
-                      .keep = KeepTop(m, cut),
+    result.push_back({.field = AddFolds(b, TopField(m, cut), 0.8f),
+                      .box = TopBox(b, cut.hem - 0.03f, -0.05f, b.Elbow().x + 0.08f),
+                      .keep = TopRegion(m, cut),
                       .triangles = 480,
-                      .edge = FineNeckline(b),
+                      .longestEdge = NecklineEdgeLength(b),
                       .material = "Top",
                       .areas = {NeckBand(m, cut)},
                       .pattern = Pattern::Top});
-    const Vector3 start = OnArm(b, 0.28f);
+    const Vector3 start = PointOnArm(b, 0.28f);
     result.push_back({.field = ArmsAndHands(m),
                       .box = {{-b.Wrist().x - 0.05f, b.Wrist().y - 0.04f, -0.08f},
                               {b.Wrist().x + 0.05f, b.shoulder.y, 0.09f}},
@@ -183,7 +191,7 @@ std::vector<Garment> TeeShirt(const Model& m) {
                           },
                       .hem = 0,
                       .triangles = 230,
-                      .edge = [](Vector3) { return 0.050f; },
+                      .longestEdge = [](Vector3) { return 0.050f; },
                       .material = "Skin",
                       .shade = SkinTone,
                       .pattern = Pattern::Top});
@@ -191,7 +199,7 @@ std::vector<Garment> TeeShirt(const Model& m) {
 }
 
 std::vector<Garment> Sweater(const Model& m) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const TopCut cut{.thick = 0.013f,
                      .hem = HemOfTops(b) + 0.010f,
                      .waist = 0.012f,
@@ -199,18 +207,18 @@ std::vector<Garment> Sweater(const Model& m) {
                      .sleeveWidth = 0.011f,
                      .neck = 0.004f,
                      .collar = 0.042f};
-    return {Knitted(m, cut, 0.035f)};
+    return {KnittedTop(m, cut, 0.035f)};
 }
 
-/// Below zero on sleeves.
-std::function<float(Vector3)> Sleeve(const Build& b) {
+/// Returns a function that is negative on sleeves.
+std::function<float(Vector3)> SleeveRegion(const BodyMeasures& b) {
     const float armhole = b.shoulder.x - 0.010f;
     return [=](Vector3 p) { return armhole - std::fabs(p.x) - (p.y - b.shoulder.y) * 0.15f; };
 }
 
-/// Knitted, without sleeves, over a white shirt.
+/// Makes a knitted vest without sleeves over a white shirt.
 std::vector<Garment> Vest(const Model& m) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const TopCut cut{.thick = 0.013f,
                      .hem = HemOfTops(b) + 0.010f,
                      .waist = 0.010f,
@@ -218,35 +226,35 @@ std::vector<Garment> Vest(const Model& m) {
                      .sleeveWidth = 0.010f,
                      .neck = 0.006f,
                      .collar = 0.012f};
-    Garment vest = Knitted(m, cut, 0.030f);
+    Garment vest = KnittedTop(m, cut, 0.030f);
     const float deep = b.neck - 0.135f;
-    vest.edge = [=](Vector3 p) {
+    vest.longestEdge = [=](Vector3 p) {
         const bool isOpen = std::fabs(p.x) < 0.06f && p.y > deep - 0.03f;
         return p.z < 0 || std::fabs(p.x) > 0.10f ? 0.085f : isOpen ? 0.026f : 0.05f;
     };
-    vest.areas.push_back({Sleeve(b), "Trim", {0.97f, 0.96f, 0.94f, 1}});
+    vest.areas.push_back({SleeveRegion(b), "Trim", {0.97f, 0.96f, 0.94f, 1}});
     vest.areas.push_back({[=](Vector3 p) { return std::max(std::fabs(p.x) - 0.44f * (p.y - deep), -p.z); },
                           "Trim",
                           {0.97f, 0.96f, 0.94f, 1}});
     std::vector<Garment> result{vest};
-    result.push_back(Collar(m, cut, Top(m, cut)));
+    result.push_back(Collar(m, cut, TopField(m, cut)));
     result.back().material = "Trim";
     return result;
 }
 
-/// With long sleeves and bands around the chest.
+/// Makes a shirt with long sleeves and stripes around the chest.
 std::vector<Garment> Stripes(const Model& m) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const TopCut cut{.thick = 0.012f,
                      .hem = HemOfTops(b) + 0.012f,
                      .waist = 0.010f,
                      .sleeve = 0.95f,
                      .sleeveWidth = 0.011f,
                      .neck = 0.010f};
-    Garment shirt = Knitted(m, cut, 0.010f);
+    Garment shirt = KnittedTop(m, cut, 0.010f);
     shirt.areas = {NeckBand(m, cut)};
-    shirt.edge = FineNeckline(b);
-    const auto sleeve = Sleeve(b);
+    shirt.longestEdge = NecklineEdgeLength(b);
+    const auto sleeve = SleeveRegion(b);
     for (const float up : {0.110f, 0.045f, -0.020f})
         AddBand(
             shirt.areas, [=](Vector3 p) { return p.y - b.chest - up; }, 0.032f,
@@ -254,9 +262,9 @@ std::vector<Garment> Stripes(const Model& m) {
     return {shirt};
 }
 
-/// Buttoned, with a collar.
+/// Makes a buttoned shirt with a collar.
 std::vector<Garment> Shirt(const Model& m) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const TopCut cut{.thick = 0.012f,
                      .hem = HemOfTops(b) + 0.008f,
                      .waist = 0.012f,
@@ -264,9 +272,9 @@ std::vector<Garment> Shirt(const Model& m) {
                      .sleeveWidth = 0.010f,
                      .neck = 0.006f,
                      .collar = 0.012f};
-    const Field top = Top(m, cut);
-    Garment shirt = Knitted(m, cut, 0.010f);
-    shirt.areas = {{Cuffs(b, OnArm(b, 0.84f)), "", {0.90f, 0.90f, 0.90f, 1}}};
+    const Field top = TopField(m, cut);
+    Garment shirt = KnittedTop(m, cut, 0.010f);
+    shirt.areas = {{CuffRegion(b, PointOnArm(b, 0.84f)), "", {0.90f, 0.90f, 0.90f, 1}}};
     AddBand(
         shirt.areas, [](Vector3 p) { return p.x - 0.014f; }, 0.028f,
         [](Vector3 p) { return std::max(-p.z, std::fabs(p.x) - 0.10f); }, {{}, "", {0.88f, 0.88f, 0.88f, 1}});
@@ -281,9 +289,9 @@ std::vector<Garment> Shirt(const Model& m) {
     return result;
 }
 
-/// Open in front, over a shirt; `sleeves` may have another colour.
+/// Makes an open jacket over a shirt. If `sleeves` is true, the jacket's sleeves have a colour of their own.
 std::vector<Garment> Jacket(const Model& m, bool sleeves) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const TopCut inner{.thick = 0.011f, .hem = HemOfTops(b) + 0.025f, .sleeve = 0.3f, .neck = 0.007f};
     const TopCut outer{.thick = 0.020f,
                        .hem = HemOfTops(b) + 0.006f,
@@ -292,55 +300,59 @@ std::vector<Garment> Jacket(const Model& m, bool sleeves) {
                        .sleeveWidth = 0.014f,
                        .neck = 0.012f,
                        .collar = 0.012f};
-    const auto keepInner = KeepTop(m, inner), keepOuter = KeepTop(m, outer);
+    const auto keepInner = TopRegion(m, inner), keepOuter = TopRegion(m, outer);
     const float chest = b.chest;
-    // How far a place lies from the opening: wide at the neck, closing towards the hem.
+    // Returns the distance to the edge of the opening in front, negative inside the opening. It is widest at
+    // the neck and narrowest below the chest.
     const auto fromOpening = [=](Vector3 p) {
-        const float half = 0.030f + 0.045f * Step(chest - 0.05f, b.neck, p.y) +
-                           0.020f * Step(chest - 0.10f, b.hips - 0.05f, p.y);
+        const float half = 0.030f + 0.045f * SmoothStep(chest - 0.05f, b.neck, p.y) +
+                           0.020f * SmoothStep(chest - 0.10f, b.hips - 0.05f, p.y);
         return p.z > -0.01f ? std::fabs(p.x) - half : 0.3f;
     };
-    const Vector3 cuff = OnArm(b, 0.90f);
+    const Vector3 cuff = PointOnArm(b, 0.90f);
     std::vector<Garment> result;
-    result.push_back({.field = Top(m, inner),
-                      .box = Around(b, inner.hem - 0.02f, -0.05f, 0.14f),
+    result.push_back({.field = TopField(m, inner),
+                      .box = TopBox(b, inner.hem - 0.02f, -0.05f, 0.14f),
                       .keep =
                           [=](Vector3 p) {
                               return std::max({keepInner(p), std::fabs(p.x) - 0.100f, 0.002f - p.z});
                           },
                       .hem = 0,
                       .triangles = 170,
-                      .edge = [](Vector3) { return 0.05f; },
+                      .longestEdge = [](Vector3) { return 0.05f; },
                       .material = "Shirt",
                       .shade = {0.97f, 0.96f, 0.93f, 1}});
-    result.push_back({.field = Folded(b, Top(m, outer), 0.9f),
-                      .box = Around(b, outer.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
-                      .keep = [=](Vector3 p) { return std::max(keepOuter(p), -fromOpening(p)); },
-                      .hem = 0.026f,
-                      .triangles = 500,
-                      .edge = [](Vector3 p) { return std::fabs(p.x) < 0.10f && p.z > 0 ? 0.042f : 0.085f; },
-                      .material = "Top",
-                      .areas = {{[=](Vector3 p) {
-                                     return fromOpening(p) - 0.010f -
-                                            0.024f * Step(chest + 0.02f, b.neck - 0.03f, p.y);
-                                 },
-                                 "", Deep},
-                                {Cuffs(b, cuff), "", Deep}},
-                      .pattern = Pattern::Top});
+    result.push_back(
+        {.field = AddFolds(b, TopField(m, outer), 0.9f),
+         .box = TopBox(b, outer.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
+         .keep = [=](Vector3 p) { return std::max(keepOuter(p), -fromOpening(p)); },
+         .hem = 0.026f,
+         .triangles = 500,
+         .longestEdge = [](Vector3 p) { return std::fabs(p.x) < 0.10f && p.z > 0 ? 0.042f : 0.085f; },
+         .material = "Top",
+         .areas = {{[=](Vector3 p) {
+                        return fromOpening(p) - 0.010f -
+                               0.024f * SmoothStep(chest + 0.02f, b.neck - 0.03f, p.y);
+                    },
+                    "", BandShade},
+                   {CuffRegion(b, cuff), "", BandShade}},
+         .pattern = Pattern::Top});
     if (sleeves) {
-        const auto sleeve = Sleeve(b), cuffs = Cuffs(b, cuff);
+        const auto sleeve = SleeveRegion(b), cuffs = CuffRegion(b, cuff);
         result.back().areas.push_back(
             {[=](Vector3 p) { return std::max(sleeve(p), -cuffs(p)); }, "Trim", {0.93f, 0.90f, 0.83f, 1}});
     }
     return result;
 }
 
-/// Two of them, `aside` metres from the middle, their upper edge at the height `high`.
+/// Makes the two back pockets of trousers, each `aside` metres from the middle. `high` is the height of their
+/// upper edge.
 Garment SeatPockets(const Field& cloth, float high, float aside) {
-    Garment pockets = Patch(
+    Garment pockets = ClothPatch(
         cloth, 0.0035f, {{-0.16f, high - 0.12f, -0.18f}, {0.16f, high + 0.03f, -0.02f}}, [=](Vector3 p) {
             const float x = std::fabs(p.x) - aside, y = p.y - high + 0.040f;
-            return std::max(Rectangle(x, y, 0.033f, 0.040f, 0.006f), std::fabs(x) * 0.5f - y - 0.044f);
+            return std::max(RectangleDistance(x, y, 0.033f, 0.040f, 0.006f),
+                            std::fabs(x) * 0.5f - y - 0.044f);
         });
     pockets.material = "Bottom";
     pockets.shade = {1.10f, 1.10f, 1.10f, 1};
@@ -348,38 +360,39 @@ Garment SeatPockets(const Field& cloth, float high, float aside) {
     return pockets;
 }
 
-/// `turnUps` makes jeans of them.
+/// Makes trousers. `width` is the additional room around the legs, in metres. `turnUps` adds turn-ups and
+/// back pockets, as jeans have them.
 std::vector<Garment> Trousers(const Model& m, float width, bool turnUps) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const float leg = b.male ? 1.08f : 1.0f;
     const float end = b.ankle.y + (turnUps ? 0.022f : 0.004f), waist = b.spine + (b.male ? -0.010f : 0.020f);
     const Field pair =
-        Symmetric(Strand({{b.leg + Vector3{0.002f, -0.03f, 0.003f}, 0.084f * leg},
-                          {Lerp(b.leg, b.knee, 0.5f), 0.066f * leg + width},
-                          {b.knee, 0.052f * leg + width},
-                          {Lerp(b.knee, b.ankle, 0.45f) + Vector3{0, 0, -0.006f}, 0.049f * leg + width},
-                          {b.ankle + Vector3{0, -0.05f, 0.003f}, 0.048f * leg + width}}),
+        Symmetric(SmoothTube({{b.leg + Vector3{0.002f, -0.03f, 0.003f}, 0.084f * leg},
+                              {Lerp(b.leg, b.knee, 0.5f), 0.066f * leg + width},
+                              {b.knee, 0.052f * leg + width},
+                              {Lerp(b.knee, b.ankle, 0.45f) + Vector3{0, 0, -0.006f}, 0.049f * leg + width},
+                              {b.ankle + Vector3{0, -0.05f, 0.003f}, 0.048f * leg + width}}),
                   0.002f);
-    // They part right below the seat, however wide they are.
+    // Keep the trouser legs apart right below the crotch. Otherwise, wide legs would merge into one.
     const float crotch = b.leg.y - 0.078f;
-    const Field legs = Overlap(0.012f, pair, [=](Vector3 p) {
-        return Lerp(-0.030f, 0.005f, Step(crotch + 0.020f, crotch - 0.025f, p.y)) +
-               0.006f * Step(crotch, crotch - 0.160f, p.y) - std::fabs(p.x);
+    const Field legs = SmoothIntersection(0.012f, pair, [=](Vector3 p) {
+        return Lerp(-0.030f, 0.005f, SmoothStep(crotch + 0.020f, crotch - 0.025f, p.y)) +
+               0.006f * SmoothStep(crotch, crotch - 0.160f, p.y) - std::fabs(p.x);
     });
-    const Field whole = Join(0.03f, {Grow(m.body.torso, 0.004f), legs});
+    const Field whole = SmoothUnion(0.03f, {Grow(m.body.torso, 0.004f), legs});
     const float covered = HemOfTops(b);
     const Field folded = Emboss(whole, [=](Vector3 p) {
-        const float knee = Bump(p.y - b.knee.y, 0.09f), ankle = Bump(p.y - end - 0.06f, 0.10f);
+        const float knee = Falloff(p.y - b.knee.y, 0.09f), ankle = Falloff(p.y - end - 0.06f, 0.10f);
         const float slant = p.y * 95 + 45 * p.z + 20 * std::fabs(p.x);
-        // Smooth below tops and turn-ups, or it would come through them.
+        // Fade out the folds under tops and turn-ups. Otherwise, the trousers would poke through them.
         return (0.0034f * std::sin(slant) * std::max(knee * 0.7f, ankle) + 0.0025f * Noise(p * 14)) *
-               Step(end + 0.035f, end + 0.060f, p.y) * Step(covered, covered - 0.04f, p.y);
+               SmoothStep(end + 0.035f, end + 0.060f, p.y) * SmoothStep(covered, covered - 0.04f, p.y);
     });
     std::vector<Garment> result;
     result.push_back({.field = folded,
                       .box = {{-0.20f, end - 0.03f, -0.18f}, {0.20f, waist + 0.02f, 0.18f}},
                       .keep = [=](Vector3 p) { return std::max(end - p.y, p.y - waist); },
-                      .hem = 0.030f,  // closes the leg around the ankle
+                      .hem = 0.030f,  // deep enough to close the gap around the ankle
                       .triangles = 720,
                       .material = "Bottom",
                       .pattern = Pattern::Bottom});
@@ -390,7 +403,7 @@ std::vector<Garment> Trousers(const Model& m, float width, bool turnUps) {
                           .keep = [=](Vector3 p) { return std::fabs(p.y - end - 0.018f) - 0.022f; },
                           .cell = 0.006f,
                           .triangles = 150,
-                          .edge = [](Vector3) { return 0.042f; },
+                          .longestEdge = [](Vector3) { return 0.042f; },
                           .material = "Bottom",
                           .shade = {1.25f, 1.25f, 1.25f, 1},
                           .pattern = Pattern::Bottom});
@@ -399,43 +412,47 @@ std::vector<Garment> Trousers(const Model& m, float width, bool turnUps) {
 }
 
 std::vector<Garment> Sneakers(const Model& m) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const Vector3 a = b.ankle;
     const float tip = a.z + b.foot, w = b.male ? 1.12f : 1.0f;
     const auto onFoot = [=](float along, float x, float y) {
         return Vector3{a.x + x + along * 0.010f, y, a.z - 0.045f + (b.foot + 0.045f) * along};
     };
-    // Seen from above: heel, a narrow middle, the ball of the foot, the toes.
-    const Field outline = Strand({{onFoot(0.02f, 0, 0), 0.030f * w},
-                                  {onFoot(0.35f, 0.001f, 0), 0.030f * w},
-                                  {onFoot(0.68f, 0.003f, 0), 0.040f * w},
-                                  {onFoot(0.84f, -0.001f, 0), 0.034f * w}});
+    // The footprint: heel, a narrow middle, the ball of the foot, the toes.
+    const Field outline = SmoothTube({{onFoot(0.02f, 0, 0), 0.030f * w},
+                                      {onFoot(0.35f, 0.001f, 0), 0.030f * w},
+                                      {onFoot(0.68f, 0.003f, 0), 0.040f * w},
+                                      {onFoot(0.84f, -0.001f, 0), 0.034f * w}});
     const Field print = [=](Vector3 p) { return outline({p.x, 0, p.z}); };
-    const Field sole =
-        Symmetric(Overlap(0.018f, Grow(print, 0.0085f),
-                          [=](Vector3 p) {
-                              return std::fabs(p.y - 0.013f - 0.006f * Step(tip - 0.05f, tip, p.z)) - 0.014f;
-                          }),
+    const Field sole = Symmetric(
+        SmoothIntersection(0.018f, Grow(print, 0.0085f),
+                           [=](Vector3 p) {
+                               return std::fabs(p.y - 0.013f - 0.006f * SmoothStep(tip - 0.05f, tip, p.z)) -
+                                      0.014f;
+                           }),
+        0);
+    const Field upper =
+        Symmetric(SmoothUnion(0.03f, {SmoothTube({{onFoot(0.06f, 0, 0.040f), 0.031f * w},
+                                                  {onFoot(0.40f, 0, 0.046f), 0.032f * w},
+                                                  {onFoot(0.66f, 0.002f, 0.032f), 0.034f * w},
+                                                  {onFoot(0.86f, -0.001f, 0.027f), 0.030f * w}}),
+                                      Capsule(onFoot(0.10f, 0, 0.050f), a + Vector3{0, 0.014f, 0.002f},
+                                              0.032f * w, 0.037f * w)}),
                   0);
-    const Field upper = Symmetric(
-        Join(0.03f, {Strand({{onFoot(0.06f, 0, 0.040f), 0.031f * w},
-                             {onFoot(0.40f, 0, 0.046f), 0.032f * w},
-                             {onFoot(0.66f, 0.002f, 0.032f), 0.034f * w},
-                             {onFoot(0.86f, -0.001f, 0.027f), 0.030f * w}}),
-                     Limb(onFoot(0.10f, 0, 0.050f), a + Vector3{0, 0.014f, 0.002f}, 0.032f * w, 0.037f * w)}),
-        0);
-    const Field closed = Overlap(0.004f, upper, Below({0, 0.012f, 0}, {0, -1, 0}));
-    const Field shoe = Overlap(0.008f, closed, Below(a + Vector3{0, 0.012f, 0}, {0, 1, 0.18f}));
-    // It ends a little above the shoe.
-    const Field under = Below(a + Vector3{0, 0.018f, 0}, {0, 1, 0.18f});
-    const Field tongue = Symmetric(
-        Overlap(0.004f, Grow(upper, 0.0055f),
-                [=](Vector3 p) {
-                    return std::max(
-                        {Rectangle(p.x - a.x - 0.005f, p.z - a.z - b.foot * 0.40f, 0.015f, 0.042f, 0.010f),
-                         0.03f - p.y, under(p)});
-                }),
-        0);
+    const Field closed = SmoothIntersection(0.004f, upper, HalfSpace({0, 0.012f, 0}, {0, -1, 0}));
+    const Field shoe =
+        SmoothIntersection(0.008f, closed, HalfSpace(a + Vector3{0, 0.012f, 0}, {0, 1, 0.18f}));
+    // The tongue ends a little above the shoe.
+    const Field under = HalfSpace(a + Vector3{0, 0.018f, 0}, {0, 1, 0.18f});
+    const Field tongue =
+        Symmetric(SmoothIntersection(
+                      0.004f, Grow(upper, 0.0055f),
+                      [=](Vector3 p) {
+                          return std::max({RectangleDistance(p.x - a.x - 0.005f, p.z - a.z - b.foot * 0.40f,
+                                                             0.015f, 0.042f, 0.010f),
+                                           0.03f - p.y, under(p)});
+                      }),
+                  0);
     const auto piece = [&](const Field& field, size_t triangles, const char* material, float shade) {
         return Garment{.field = field,
                        .box = {{-a.x - 0.07f, -0.012f, a.z - 0.10f}, {a.x + 0.07f, a.y + 0.06f, tip + 0.03f}},
@@ -444,14 +461,14 @@ std::vector<Garment> Sneakers(const Model& m) {
                        .material = material,
                        .shade = {shade, shade, shade * 0.97f, 1},
                        .pattern = Pattern::Shoes,
-                       .hold = Garment::Hold::Foot};
+                       .binding = Garment::Binding::Foot};
     };
     return {piece(shoe, 320, "Shoes", 1), piece(sole, 200, "Trim", 0.96f), piece(tongue, 130, "Trim", 0.93f)};
 }
 
-/// To the knee.
+/// Makes shorts that end just above the knee, with bare legs below.
 std::vector<Garment> Shorts(const Model& m) {
-    const float end = m.build.knee.y + 0.055f;
+    const float end = m.measures.knee.y + 0.055f;
     std::vector<Garment> result = Trousers(m, 0.016f, false);
     Garment& cloth = result.front();
     cloth.keep = [=, whole = cloth.keep](Vector3 p) { return std::max(whole(p), end - p.y); };
@@ -461,17 +478,17 @@ std::vector<Garment> Shorts(const Model& m) {
     return result;
 }
 
-/// With a knitted band around the ankles.
+/// Makes joggers: trousers with a knitted band around the ankles.
 std::vector<Garment> Joggers(const Model& m) {
-    const float band = m.build.ankle.y + 0.030f;
+    const float band = m.measures.ankle.y + 0.030f;
     std::vector<Garment> result = Trousers(m, 0.010f, false);
-    result.front().areas = {{[=](Vector3 p) { return p.y - band; }, "", Deep}};
+    result.front().areas = {{[=](Vector3 p) { return p.y - band; }, "", BandShade}};
     return result;
 }
 
-/// Over the ankle.
+/// Makes boots that reach over the ankle.
 std::vector<Garment> Boots(const Model& m) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     std::vector<Garment> result = Sneakers(m);
     result.pop_back();
     result.back().material = "Shoes";
@@ -483,7 +500,7 @@ std::vector<Garment> Boots(const Model& m) {
                       .hem = 0.010f,
                       .cell = 0.007f,
                       .triangles = 220,
-                      .edge = [](Vector3) { return 0.030f; },  // or its flat sides would let the leg through
+                      .longestEdge = [](Vector3) { return 0.030f; },  // longer edges would cut into the leg
                       .material = "Shoes",
                       .pattern = Pattern::Shoes});
     return result;
@@ -491,27 +508,27 @@ std::vector<Garment> Boots(const Model& m) {
 
 }  // namespace
 
-std::vector<Wear> Wardrobe(const Model& m) {
-    std::vector<Wear> result{{"hands", {Hands(m)}},
-                             {"neckline", {Neckline(m)}},
-                             {"hoodie", Hoodie(m)},
-                             {"sweater", Sweater(m)},
-                             {"tee", TeeShirt(m)},
-                             {"shirt", Shirt(m)},
-                             {"vest", Vest(m)},
-                             {"stripes", Stripes(m)},
-                             {"jacket", Jacket(m, false)},
-                             {"varsity", Jacket(m, true)},
-                             {"coat", Coat(m)},
-                             {"backpack", Backpack(m)},
-                             {"trousers", Trousers(m, m.build.male ? 0.008f : 0.003f, false)},
-                             {"jeans", Trousers(m, 0.011f, true)},
-                             {"joggers", Joggers(m)},
-                             {"shorts", Shorts(m)},
-                             {"sneakers", Sneakers(m)},
-                             {"boots", Boots(m)}};
-    if (!m.build.male) {
-        const float knee = m.build.knee.y, top = m.build.leg.y - 0.11f;
+std::vector<ClothingItem> Wardrobe(const Model& m) {
+    std::vector<ClothingItem> result{{"hands", {Hands(m)}},
+                                     {"neckline", {NecklineSkin(m)}},
+                                     {"hoodie", Hoodie(m)},
+                                     {"sweater", Sweater(m)},
+                                     {"tee", TeeShirt(m)},
+                                     {"shirt", Shirt(m)},
+                                     {"vest", Vest(m)},
+                                     {"stripes", Stripes(m)},
+                                     {"jacket", Jacket(m, false)},
+                                     {"varsity", Jacket(m, true)},
+                                     {"coat", Coat(m)},
+                                     {"backpack", Backpack(m)},
+                                     {"trousers", Trousers(m, m.measures.male ? 0.008f : 0.003f, false)},
+                                     {"jeans", Trousers(m, 0.011f, true)},
+                                     {"joggers", Joggers(m)},
+                                     {"shorts", Shorts(m)},
+                                     {"sneakers", Sneakers(m)},
+                                     {"boots", Boots(m)}};
+    if (!m.measures.male) {
+        const float knee = m.measures.knee.y, top = m.measures.leg.y - 0.11f;
         for (auto& [name, skirt] : {std::pair("skirt", Skirt(m, knee + 0.050f, 0.190f, 11)),
                                     std::pair("short_skirt", Skirt(m, knee + 0.150f, 0.180f, 16))}) {
             result.push_back({name, {skirt, BareLegs(m, top)}});

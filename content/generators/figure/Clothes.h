@@ -4,15 +4,20 @@
 
 namespace content {
 
-/// Something to put on, made of one or more garments that belong together.
-struct Wear {
+/// An item of clothing, made of one or more garments that belong together.
+struct ClothingItem {
     std::string name;
     std::vector<Garment> garments;
 };
 
-/// All that fits a body, and its own hands and "neckline", the skin below open collars, in "Face". Any top
-/// goes with any bottom. Materials: "Skin", "Top", "Bottom", "Shoes", "Trim" for what stays white, and
-/// "Shirt" for what shows of another top below this one.
-std::vector<Wear> Wardrobe(const Model& model);
+/// Returns all clothes for a body, and two parts of its skin: "hands", and "neckline" for open collars. Every
+/// top can be worn with every bottom.
+///
+/// The garments have these materials:
+/// - "Top", "Bottom" and "Shoes" for the item's own cloth or leather,
+/// - "Trim" for parts that stay white,
+/// - "Shirt" for the visible part of the top under a jacket or coat,
+/// - "Skin" for bare skin, but "Face" in the neckline.
+std::vector<ClothingItem> Wardrobe(const Model& model);
 
 }  // namespace content

@@ -7,128 +7,140 @@ namespace content {
 
 namespace {
 
-/// Every movement is told for the side x > 0, or for both at once, and gives how far a place moves.
+/// The face that an expression moves. Each expression has a function below, which returns the offset by which
+/// a point moves. Functions for one side of the face are written for the right side (x > 0);
+/// ApplyExpression() mirrors them for the left side.
 struct Face {
     const HeadShape& head;
     FaceMatter matter;
 
     bool IsSkin() const { return matter == FaceMatter::Skin; }
-    Vector3 Corner() const { return {head.mouthWidth, MouthLine(head, head.mouthWidth), 0.069f}; }
+    Vector3 MouthCorner() const { return {head.mouthWidth, MouthLine(head, head.mouthWidth), 0.069f}; }
 };
 
-float Near(Vector3 place, Vector3 middle, float reach) { return Bump(Distance(place, middle), reach); }
+float Nearness(Vector3 position, Vector3 middle, float reach) {
+    return Falloff(Distance(position, middle), reach);
+}
 
-/// 1 for what hangs on the jaw, 0 above the mouth. The lips part sharply in the middle; towards the corners
-/// and beyond, lips and cheeks lie between.
-float OnJaw(const Face& face, Vector3 p) {
+/// Returns how much a point moves with the jaw: 0 above the mouth, 1 below it. Between the lips, the change
+/// is sharp. Towards the corners of the mouth and in the cheeks, it is gradual.
+float JawWeight(const Face& face, Vector3 p) {
     if (face.matter == FaceMatter::LowerTeeth) return 1;
     if (face.matter != FaceMatter::Skin) return 0;
     const float width = face.head.mouthWidth, across = std::fabs(p.x);
     const float below = MouthLine(face.head, std::clamp(p.x, -width, width)) - p.y;
     const float parted = below > 0 ? 1.0f : 0.0f;
-    const float between = Step(-0.020f, 0.020f, below);
-    // Nothing moves where the face meets the skull.
-    return Lerp(parted, between, Step(width * 0.35f, width * 1.02f, across)) *
-           Step(0.002f, 0.045f, p.z - (0.006f - 0.16f * p.y));
+    const float between = SmoothStep(-0.020f, 0.020f, below);
+    // Keep the edge of the face still, where it meets the skull.
+    return Lerp(parted, between, SmoothStep(width * 0.35f, width * 1.02f, across)) *
+           SmoothStep(0.002f, 0.045f, p.z - (0.006f - 0.16f * p.y));
 }
 
-/// The lips and what is right around them.
-float OnLips(const Face& face, Vector3 p, float reach) {
+/// Returns how close a point is to the lips: 1 in their middle, falling to 0 at a distance of about `reach`
+/// metres.
+float LipWeight(const Face& face, Vector3 p, float reach) {
     if (!face.IsSkin()) return 0;
-    return Near({p.x * 0.65f, p.y, p.z}, {0, -face.head.mouth, 0.078f}, reach);
+    return Nearness({p.x * 0.65f, p.y, p.z}, {0, -face.head.mouth, 0.078f}, reach);
 }
-float OnUpperLip(const Face& face, Vector3 p) { return OnLips(face, p, 0.017f) * (1 - OnJaw(face, p)); }
-float OnLowerLip(const Face& face, Vector3 p) { return OnLips(face, p, 0.017f) * OnJaw(face, p); }
+float UpperLipWeight(const Face& face, Vector3 p) {
+    return LipWeight(face, p, 0.017f) * (1 - JawWeight(face, p));
+}
+float LowerLipWeight(const Face& face, Vector3 p) { return LipWeight(face, p, 0.017f) * JawWeight(face, p); }
 
 // --- Jaw and mouth
 
 Vector3 JawOpen(const Face& face, Vector3 p) {
-    // They hide behind the upper lip, where nothing of them shows between closed lips.
+    // Lower the upper teeth while the mouth opens. At rest, they are hidden behind the upper lip.
     if (face.matter == FaceMatter::UpperTeeth) return {0, -0.0062f, 0};
     const Vector3 hinge{0, -0.022f, 0.004f};
     const Vector3 turned = hinge + Quaternion::AngleAxis(17, {1, 0, 0}) * (p - hinge);
-    return (turned - p) * OnJaw(face, p);
+    return (turned - p) * JawWeight(face, p);
 }
-Vector3 JawForward(const Face& face, Vector3 p) { return Vector3{0, 0, 0.0055f} * OnJaw(face, p); }
-Vector3 JawAside(const Face& face, Vector3 p) { return Vector3{0.0060f, 0, 0} * OnJaw(face, p); }
+Vector3 JawForward(const Face& face, Vector3 p) { return Vector3{0, 0, 0.0055f} * JawWeight(face, p); }
+Vector3 JawAside(const Face& face, Vector3 p) { return Vector3{0.0060f, 0, 0} * JawWeight(face, p); }
 
-/// Brings the lips of an open jaw together again.
+/// Returns the offset that brings the lips together again while the jaw is open.
 Vector3 MouthClose(const Face& face, Vector3 p) {
     if (!face.IsSkin()) return {};
     const Vector3 lower{p.x, MouthLine(face.head, p.x) - 0.001f, std::max(p.z, 0.06f)};
-    const Vector3 opened = JawOpen(face, lower) * OnLips(face, p, 0.026f);
-    return OnJaw(face, p) > 0.5f ? opened * -0.55f : opened * 0.45f;
+    const Vector3 opened = JawOpen(face, lower) * LipWeight(face, p, 0.026f);
+    return JawWeight(face, p) > 0.5f ? opened * -0.55f : opened * 0.45f;
 }
 Vector3 MouthAside(const Face& face, Vector3 p) {
-    return Vector3{0.0070f, 0, -0.001f} * OnLips(face, p, 0.034f);
+    return Vector3{0.0070f, 0, -0.001f} * LipWeight(face, p, 0.034f);
 }
 
-Vector3 MoveCorner(const Face& face, Vector3 p, Vector3 by, float reach) {
-    return face.IsSkin() ? by * Near(p, face.Corner(), reach) : Vector3{};
+Vector3 MoveMouthCorner(const Face& face, Vector3 p, Vector3 by, float reach) {
+    return face.IsSkin() ? by * Nearness(p, face.MouthCorner(), reach) : Vector3{};
 }
-Vector3 Smile(const Face& face, Vector3 p) {
-    const Vector3 cheek = face.IsSkin()
-                              ? Vector3{0.001f, 0.0035f, 0.002f} * Near(p, {0.044f, -0.036f, 0.066f}, 0.030f)
-                              : Vector3{};
-    return MoveCorner(face, p, {0.0060f, 0.0085f, -0.0050f}, 0.030f) + cheek;
+Vector3 MouthSmile(const Face& face, Vector3 p) {
+    const Vector3 cheek =
+        face.IsSkin() ? Vector3{0.001f, 0.0035f, 0.002f} * Nearness(p, {0.044f, -0.036f, 0.066f}, 0.030f)
+                      : Vector3{};
+    return MoveMouthCorner(face, p, {0.0060f, 0.0085f, -0.0050f}, 0.030f) + cheek;
 }
-Vector3 Frown(const Face& face, Vector3 p) {
-    return MoveCorner(face, p, {0.0015f, -0.0070f, -0.001f}, 0.026f);
+Vector3 MouthFrown(const Face& face, Vector3 p) {
+    return MoveMouthCorner(face, p, {0.0015f, -0.0070f, -0.001f}, 0.026f);
 }
-Vector3 Dimple(const Face& face, Vector3 p) {
-    return MoveCorner(face, p, {0.0035f, 0.0010f, -0.0045f}, 0.020f);
+Vector3 MouthDimple(const Face& face, Vector3 p) {
+    return MoveMouthCorner(face, p, {0.0035f, 0.0010f, -0.0045f}, 0.020f);
 }
-Vector3 Stretch(const Face& face, Vector3 p) {
-    return MoveCorner(face, p, {0.0085f, -0.0015f, -0.0055f}, 0.030f);
+Vector3 MouthStretch(const Face& face, Vector3 p) {
+    return MoveMouthCorner(face, p, {0.0085f, -0.0015f, -0.0055f}, 0.030f);
 }
-Vector3 Press(const Face& face, Vector3 p) {
-    const float side = Step(-0.004f, 0.008f, p.x);
-    return Vector3{0, -0.0014f, -0.0022f} * (OnUpperLip(face, p) * side) +
-           Vector3{0, 0.0014f, -0.0022f} * (OnLowerLip(face, p) * side);
+Vector3 MouthPress(const Face& face, Vector3 p) {
+    const float side = SmoothStep(-0.004f, 0.008f, p.x);
+    return Vector3{0, -0.0014f, -0.0022f} * (UpperLipWeight(face, p) * side) +
+           Vector3{0, 0.0014f, -0.0022f} * (LowerLipWeight(face, p) * side);
 }
-Vector3 Pucker(const Face& face, Vector3 p) {
-    return Vector3{-p.x * 0.42f, 0, 0.0062f} * OnLips(face, p, 0.030f);
+Vector3 MouthPucker(const Face& face, Vector3 p) {
+    return Vector3{-p.x * 0.42f, 0, 0.0062f} * LipWeight(face, p, 0.030f);
 }
-Vector3 Funnel(const Face& face, Vector3 p) {
+Vector3 MouthFunnel(const Face& face, Vector3 p) {
     const float open = 0.0048f * std::sqrt(std::max(1 - std::pow(p.x / face.head.mouthWidth, 2.0f), 0.0f));
-    return Vector3{-p.x * 0.28f, 0, 0.0050f} * OnLips(face, p, 0.030f) +
-           Vector3{0, open, 0} * OnUpperLip(face, p) + Vector3{0, -open, 0} * OnLowerLip(face, p);
+    return Vector3{-p.x * 0.28f, 0, 0.0050f} * LipWeight(face, p, 0.030f) +
+           Vector3{0, open, 0} * UpperLipWeight(face, p) + Vector3{0, -open, 0} * LowerLipWeight(face, p);
 }
-Vector3 RollLower(const Face& face, Vector3 p) { return Vector3{0, 0.0022f, -0.0050f} * OnLowerLip(face, p); }
-Vector3 RollUpper(const Face& face, Vector3 p) {
-    return Vector3{0, -0.0022f, -0.0050f} * OnUpperLip(face, p);
+Vector3 MouthRollLower(const Face& face, Vector3 p) {
+    return Vector3{0, 0.0022f, -0.0050f} * LowerLipWeight(face, p);
 }
-Vector3 ShrugLower(const Face& face, Vector3 p) {
+Vector3 MouthRollUpper(const Face& face, Vector3 p) {
+    return Vector3{0, -0.0022f, -0.0050f} * UpperLipWeight(face, p);
+}
+Vector3 MouthShrugLower(const Face& face, Vector3 p) {
     const Vector3 chin{0, -face.head.chin + 0.012f, 0.070f};
-    return face.IsSkin() ? Vector3{0, 0.0034f, 0.0020f} * std::max(OnLowerLip(face, p), Near(p, chin, 0.028f))
-                         : Vector3{};
+    return face.IsSkin()
+               ? Vector3{0, 0.0034f, 0.0020f} * std::max(LowerLipWeight(face, p), Nearness(p, chin, 0.028f))
+               : Vector3{};
 }
-Vector3 ShrugUpper(const Face& face, Vector3 p) { return Vector3{0, 0.0036f, 0.0016f} * OnUpperLip(face, p); }
-Vector3 LowerDown(const Face& face, Vector3 p) {
-    return Vector3{0, -0.0052f, 0} * (OnLowerLip(face, p) * Step(-0.005f, 0.009f, p.x));
+Vector3 MouthShrugUpper(const Face& face, Vector3 p) {
+    return Vector3{0, 0.0036f, 0.0016f} * UpperLipWeight(face, p);
 }
-Vector3 UpperUp(const Face& face, Vector3 p) {
-    return Vector3{0, 0.0052f, 0} * (OnUpperLip(face, p) * Step(-0.005f, 0.009f, p.x));
+Vector3 MouthLowerDown(const Face& face, Vector3 p) {
+    return Vector3{0, -0.0052f, 0} * (LowerLipWeight(face, p) * SmoothStep(-0.005f, 0.009f, p.x));
+}
+Vector3 MouthUpperUp(const Face& face, Vector3 p) {
+    return Vector3{0, 0.0052f, 0} * (UpperLipWeight(face, p) * SmoothStep(-0.005f, 0.009f, p.x));
 }
 
 // --- Cheeks, nose and brows
 
 Vector3 CheekPuff(const Face& face, Vector3 p) {
     if (!face.IsSkin()) return {};
-    const float strength = Near({std::fabs(p.x), p.y, p.z}, {0.045f, -0.058f, 0.050f}, 0.034f);
-    return Vector3{std::copysign(0.008f, p.x), 0, 0.005f} * (strength * Step(0, 0.02f, std::fabs(p.x)));
+    const float strength = Nearness({std::fabs(p.x), p.y, p.z}, {0.045f, -0.058f, 0.050f}, 0.034f);
+    return Vector3{std::copysign(0.008f, p.x), 0, 0.005f} * (strength * SmoothStep(0, 0.02f, std::fabs(p.x)));
 }
 Vector3 CheekSquint(const Face& face, Vector3 p) {
-    return face.IsSkin() ? Vector3{0, 0.0045f, 0.0012f} * Near(p, {0.044f, -0.032f, 0.066f}, 0.022f)
+    return face.IsSkin() ? Vector3{0, 0.0045f, 0.0012f} * Nearness(p, {0.044f, -0.032f, 0.066f}, 0.022f)
                          : Vector3{};
 }
-Vector3 Sneer(const Face& face, Vector3 p) {
+Vector3 NoseSneer(const Face& face, Vector3 p) {
     return face.IsSkin() ? Vector3{0.0006f, 0.0036f, -0.0006f} *
-                               Near(p, {0.011f, -face.head.noseLength, 0.085f}, 0.016f)
+                               Nearness(p, {0.011f, -face.head.noseLength, 0.085f}, 0.016f)
                          : Vector3{};
 }
 Vector3 MoveBrow(const Face& face, Vector3 p, float x, Vector3 by, float reach) {
-    return face.IsSkin() ? by * Near({p.x, p.y, 0}, {x, 0.037f, 0}, reach) : Vector3{};
+    return face.IsSkin() ? by * Nearness({p.x, p.y, 0}, {x, 0.037f, 0}, reach) : Vector3{};
 }
 Vector3 BrowDown(const Face& face, Vector3 p) {
     return MoveBrow(face, p, 0.032f, {-0.0015f, -0.0060f, 0.0010f}, 0.030f);
@@ -142,44 +154,44 @@ Vector3 BrowOuterUp(const Face& face, Vector3 p) {
 
 // --- Eyes
 
-/// Slides the lids over the ball. `upper` and `lower` say how far each goes: 1 meets the other one's edge,
-/// below zero opens further.
+/// Returns the offset of the point `p` when the eyelids slide over the eyeball. `upper` and `lower`: how far
+/// each lid moves. 1 takes it to the other lid's edge; negative values open the eye further.
 Vector3 MoveLids(const Face& face, Vector3 p, float upper, float lower) {
     if (!face.IsSkin() || p.x <= 0 || p.z < face.head.eye.z) return {};
-    const EyeAngles at = FromEye(face.head, p);
-    const float strength =
-        (1 - Step(0.012f, 0.030f, at.distance - face.head.eyeRadius)) * (1 - Step(0.020f, 0.030f, p.y));
+    const EyeAngles at = ToEyeAngles(face.head, p);
+    const float strength = (1 - SmoothStep(0.012f, 0.030f, at.distance - face.head.eyeRadius)) *
+                           (1 - SmoothStep(0.020f, 0.030f, p.y));
     const float top = UpperLid(face.head, at.aside), bottom = LowerLid(face.head, at.aside);
     const float middle = (top + bottom) * 0.5f;
-    const float reach = 0.60f;  // the skin further up or down stays
+    const float reach = 0.60f;  // radians from the lid's edge; skin beyond stays still
     const float edge = at.up > middle ? top : bottom;
     const float slide = (at.up > middle ? bottom - top : top - bottom) * (at.up > middle ? upper : lower);
     const float away = std::fabs(at.up - edge) / reach;
     const float share = std::max(1 - away, 0.0f);
-    // Long triangles would cut into the ball where it was open.
+    // Lift the lid off the eyeball a little, or the long triangles of the lid would cut into the eyeball.
     const float raised = 0.0012f * std::fabs(slide) * share;
-    const Vector3 moved = ToPlace(face.head, {at.aside, at.up + slide * share, at.distance + raised});
+    const Vector3 moved = FromEyeAngles(face.head, {at.aside, at.up + slide * share, at.distance + raised});
     return (moved - p) * strength;
 }
-Vector3 Blink(const Face& face, Vector3 p) { return MoveLids(face, p, 0.92f, 0.20f); }
-Vector3 Squint(const Face& face, Vector3 p) {
+Vector3 EyeBlink(const Face& face, Vector3 p) { return MoveLids(face, p, 0.92f, 0.20f); }
+Vector3 EyeSquint(const Face& face, Vector3 p) {
     return MoveLids(face, p, 0.16f, 0.26f) + CheekSquint(face, p) * 0.4f;
 }
-Vector3 Wide(const Face& face, Vector3 p) { return MoveLids(face, p, -0.17f, -0.06f); }
+Vector3 EyeWide(const Face& face, Vector3 p) { return MoveLids(face, p, -0.17f, -0.06f); }
 
-Vector3 Look(const Face& face, Vector3 p, float up, float outwards) {
+Vector3 TurnEyeball(const Face& face, Vector3 p, float up, float outwards) {
     if (face.matter != FaceMatter::Eyeball || p.x <= 0) return {};
-    const Quaternion turn = Quaternion::Euler({-up, outwards, 0});
-    return face.head.eye + turn * (p - face.head.eye) - p;
+    const Quaternion rotation = Quaternion::Euler({-up, outwards, 0});
+    return face.head.eye + rotation * (p - face.head.eye) - p;
 }
-Vector3 LookDown(const Face& face, Vector3 p) {
-    return Look(face, p, -20, 0) + MoveLids(face, p, 0.32f, -0.08f);
+Vector3 EyeLookDown(const Face& face, Vector3 p) {
+    return TurnEyeball(face, p, -20, 0) + MoveLids(face, p, 0.32f, -0.08f);
 }
-Vector3 LookUp(const Face& face, Vector3 p) {
-    return Look(face, p, 18, 0) + MoveLids(face, p, -0.12f, 0.05f);
+Vector3 EyeLookUp(const Face& face, Vector3 p) {
+    return TurnEyeball(face, p, 18, 0) + MoveLids(face, p, -0.12f, 0.05f);
 }
-Vector3 LookIn(const Face& face, Vector3 p) { return Look(face, p, 0, -22); }
-Vector3 LookOut(const Face& face, Vector3 p) { return Look(face, p, 0, 24); }
+Vector3 EyeLookIn(const Face& face, Vector3 p) { return TurnEyeball(face, p, 0, -22); }
+Vector3 EyeLookOut(const Face& face, Vector3 p) { return TurnEyeball(face, p, 0, 24); }
 
 enum Side { Both, Left, Right };
 
@@ -198,49 +210,49 @@ constexpr Entry Table[ExpressionCount] = {
     {"cheekPuff", Both, CheekPuff},
     {"cheekSquintLeft", Left, CheekSquint},
     {"cheekSquintRight", Right, CheekSquint},
-    {"eyeBlinkLeft", Left, Blink},
-    {"eyeBlinkRight", Right, Blink},
-    {"eyeLookDownLeft", Left, LookDown},
-    {"eyeLookDownRight", Right, LookDown},
-    {"eyeLookInLeft", Left, LookIn},
-    {"eyeLookInRight", Right, LookIn},
-    {"eyeLookOutLeft", Left, LookOut},
-    {"eyeLookOutRight", Right, LookOut},
-    {"eyeLookUpLeft", Left, LookUp},
-    {"eyeLookUpRight", Right, LookUp},
-    {"eyeSquintLeft", Left, Squint},
-    {"eyeSquintRight", Right, Squint},
-    {"eyeWideLeft", Left, Wide},
-    {"eyeWideRight", Right, Wide},
+    {"eyeBlinkLeft", Left, EyeBlink},
+    {"eyeBlinkRight", Right, EyeBlink},
+    {"eyeLookDownLeft", Left, EyeLookDown},
+    {"eyeLookDownRight", Right, EyeLookDown},
+    {"eyeLookInLeft", Left, EyeLookIn},
+    {"eyeLookInRight", Right, EyeLookIn},
+    {"eyeLookOutLeft", Left, EyeLookOut},
+    {"eyeLookOutRight", Right, EyeLookOut},
+    {"eyeLookUpLeft", Left, EyeLookUp},
+    {"eyeLookUpRight", Right, EyeLookUp},
+    {"eyeSquintLeft", Left, EyeSquint},
+    {"eyeSquintRight", Right, EyeSquint},
+    {"eyeWideLeft", Left, EyeWide},
+    {"eyeWideRight", Right, EyeWide},
     {"jawForward", Both, JawForward},
     {"jawLeft", Left, JawAside},
     {"jawOpen", Both, JawOpen},
     {"jawRight", Right, JawAside},
     {"mouthClose", Both, MouthClose},
-    {"mouthDimpleLeft", Left, Dimple},
-    {"mouthDimpleRight", Right, Dimple},
-    {"mouthFrownLeft", Left, Frown},
-    {"mouthFrownRight", Right, Frown},
-    {"mouthFunnel", Both, Funnel},
+    {"mouthDimpleLeft", Left, MouthDimple},
+    {"mouthDimpleRight", Right, MouthDimple},
+    {"mouthFrownLeft", Left, MouthFrown},
+    {"mouthFrownRight", Right, MouthFrown},
+    {"mouthFunnel", Both, MouthFunnel},
     {"mouthLeft", Left, MouthAside},
-    {"mouthLowerDownLeft", Left, LowerDown},
-    {"mouthLowerDownRight", Right, LowerDown},
-    {"mouthPressLeft", Left, Press},
-    {"mouthPressRight", Right, Press},
-    {"mouthPucker", Both, Pucker},
+    {"mouthLowerDownLeft", Left, MouthLowerDown},
+    {"mouthLowerDownRight", Right, MouthLowerDown},
+    {"mouthPressLeft", Left, MouthPress},
+    {"mouthPressRight", Right, MouthPress},
+    {"mouthPucker", Both, MouthPucker},
     {"mouthRight", Right, MouthAside},
-    {"mouthRollLower", Both, RollLower},
-    {"mouthRollUpper", Both, RollUpper},
-    {"mouthShrugLower", Both, ShrugLower},
-    {"mouthShrugUpper", Both, ShrugUpper},
-    {"mouthSmileLeft", Left, Smile},
-    {"mouthSmileRight", Right, Smile},
-    {"mouthStretchLeft", Left, Stretch},
-    {"mouthStretchRight", Right, Stretch},
-    {"mouthUpperUpLeft", Left, UpperUp},
-    {"mouthUpperUpRight", Right, UpperUp},
-    {"noseSneerLeft", Left, Sneer},
-    {"noseSneerRight", Right, Sneer},
+    {"mouthRollLower", Both, MouthRollLower},
+    {"mouthRollUpper", Both, MouthRollUpper},
+    {"mouthShrugLower", Both, MouthShrugLower},
+    {"mouthShrugUpper", Both, MouthShrugUpper},
+    {"mouthSmileLeft", Left, MouthSmile},
+    {"mouthSmileRight", Right, MouthSmile},
+    {"mouthStretchLeft", Left, MouthStretch},
+    {"mouthStretchRight", Right, MouthStretch},
+    {"mouthUpperUpLeft", Left, MouthUpperUp},
+    {"mouthUpperUpRight", Right, MouthUpperUp},
+    {"noseSneerLeft", Left, NoseSneer},
+    {"noseSneerRight", Right, NoseSneer},
 };
 
 Vector3 Mirror(Vector3 v) { return {-v.x, v.y, v.z}; }
@@ -249,10 +261,11 @@ Vector3 Mirror(Vector3 v) { return {-v.x, v.y, v.z}; }
 
 const char* ExpressionName(int expression) { return Table[expression].name; }
 
-Vector3 Expression(const HeadShape& head, int expression, FaceMatter matter, Vector3 rest) {
+Vector3 ApplyExpression(const HeadShape& head, int expression, FaceMatter matter, Vector3 rest) {
     const Entry& entry = Table[expression];
     const Face face{head, matter};
-    // The figure's left is the side x < 0.
+    // Functions for one side of the face are written for its right side. For the left side, where x < 0,
+    // mirror the position before the call and the result after it.
     return rest + (entry.side == Left ? Mirror(entry.move(face, Mirror(rest))) : entry.move(face, rest));
 }
 

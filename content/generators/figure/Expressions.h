@@ -8,13 +8,15 @@ namespace content {
 
 constexpr int ExpressionCount = 51;
 
-/// Skin covers lids, lips, lashes and brows too.
+/// The parts of a face that expressions move differently. `Skin` includes eyelids, lips, lashes and brows.
 enum class FaceMatter { Skin, Eyeball, UpperTeeth, LowerTeeth };
 
-/// By position: whoever drives a face goes by the number, not by the name.
+/// Returns the name of the expression with this index. Never change the order of the expressions: clients
+/// identify them by their indices.
 const char* ExpressionName(int expression);
 
-/// Where a place of the face at rest goes when an expression is shown in full.
-Vector3 Expression(const HeadShape& head, int expression, FaceMatter matter, Vector3 rest);
+/// Returns the position of a point of the face while the expression is shown at full strength. `rest`: the
+/// point's position on the neutral face.
+Vector3 ApplyExpression(const HeadShape& head, int expression, FaceMatter matter, Vector3 rest);
 
 }  // namespace content

@@ -7,58 +7,66 @@ namespace content {
 
 namespace {
 
-/// 1 in the middle, 0 from `radii` away on; flat up to the share `core` of the way.
-std::function<float(Vector3)> Around(Vector3 middle, Vector3 radii, float most = 1, float core = 0) {
+/// Returns a function for FaceBone::share, the influence of a bone at a position. Its value is `most` in the
+/// middle of an ellipsoid, and 0 at the surface and outside. `core`: where the value begins to fall, from 0
+/// (the middle) to 1 (the surface).
+std::function<float(Vector3)> EllipsoidFalloff(Vector3 middle, Vector3 radii, float most = 1,
+                                               float core = 0) {
     return [=](Vector3 p) {
         const Vector3 way = p - middle;
         const float distance = Vector3{way.x / radii.x, way.y / radii.y, way.z / radii.z}.Length();
-        return most * (1 - Step(core, 1, distance));
+        return most * (1 - SmoothStep(core, 1, distance));
     };
 }
 
-/// What slides over an eyeball, by its angles there.
-struct Lids {
+/// The position of a point on the eyelids, relative to the opening between them.
+struct LidPosition {
     const HeadShape& shape;
     float across;  // -1 at the inner corner, 1 at the outer one
-    float up;      // above the middle between the lids
+    float up;      // angle above the middle of the opening, in radians
     bool upper;
 
-    Lids(const HeadShape& shape, Vector3 place) : shape(shape) {
-        const EyeAngles at = FromEye(shape, place);
+    LidPosition(const HeadShape& shape, Vector3 position) : shape(shape) {
+        const EyeAngles at = ToEyeAngles(shape, position);
         across = at.aside / (at.aside > 0 ? shape.eyeOuter : shape.eyeInner);
         up = at.up - shape.eyeSlant * at.aside;
         upper = up > 0;
     }
-    /// 1 at the edge of the lid, in the middle of the eye; 0 at the corners, so that both lids meet there.
-    float Edge() const {
+    /// Returns how much the point moves with the edge of its lid: 1 at the middle of the edge, 0 at the
+    /// corners of the eye, where the two lids must always meet.
+    float EdgeWeight() const {
         const float arch = std::pow(std::max(1 - across * across, 0.0f), 0.75f);
         const float edge = (upper ? shape.eyeUp : shape.eyeDown) * arch;
-        return arch * (1 - Step(0, upper ? 0.42f : 0.36f, std::fabs(up) - edge));
+        return arch * (1 - SmoothStep(0, upper ? 0.42f : 0.36f, std::fabs(up) - edge));
     }
-    float Corner(float side) const {
-        return Bump(across - side, 0.75f) * (1 - Step(0.35f, 0.75f, std::fabs(up)));
+    float CornerWeight(float side) const {
+        return Falloff(across - side, 0.75f) * (1 - SmoothStep(0.35f, 0.75f, std::fabs(up)));
     }
 };
 
 std::vector<FaceBone> EyeBones(const HeadShape& shape) {
     const auto whole = [=](Vector3 p) {
         const float distance = std::hypot(p.x - shape.eye.x, p.y - shape.eye.y);
-        // Soft towards cheek and temple; there is less room at the nose.
-        const float end = Lerp(0.0405f, 0.0520f, Step(0.010f, 0.045f, p.x));
-        // Closing lids bring down what is above them, which has to go with the ball.
-        const float whole = Lerp(0.0250f, 0.0300f, Step(0.005f, 0.020f, p.y));
-        return (1 - Step(whole, end, distance)) * Step(0.005f, 0.040f, p.z);
+        // The influence of the bone "whole_eye" fades slowly towards cheek and temple, and faster towards the
+        // nose, where there is less room.
+        const float end = Lerp(0.0405f, 0.0520f, SmoothStep(0.010f, 0.045f, p.x));
+        // Above the eye, a larger area moves fully with the bone "whole_eye". It includes the skin that
+        // closing lids pull down over the eyeball, because this skin must then move with the eyeball.
+        const float whole = Lerp(0.0250f, 0.0300f, SmoothStep(0.005f, 0.020f, p.y));
+        return (1 - SmoothStep(whole, end, distance)) * SmoothStep(0.005f, 0.040f, p.z);
     };
-    const auto corner = [=](float side) { return [=](Vector3 p) { return Lids(shape, p).Corner(side); }; };
+    const auto corner = [=](float side) {
+        return [=](Vector3 p) { return LidPosition(shape, p).CornerWeight(side); };
+    };
     const auto upper = [=](float side) {
         return [=](Vector3 p) {
-            const Lids at(shape, p);
-            return at.upper ? at.Edge() * Step(-1.1f, 1.1f, at.across * side) : 0.0f;
+            const LidPosition at(shape, p);
+            return at.upper ? at.EdgeWeight() * SmoothStep(-1.1f, 1.1f, at.across * side) : 0.0f;
         };
     };
     const auto lower = [=](Vector3 p) {
-        const Lids at(shape, p);
-        return at.upper ? 0.0f : at.Edge();
+        const LidPosition at(shape, p);
+        return at.upper ? 0.0f : at.EdgeWeight();
     };
     return {{"whole_eye", "head01", true, shape.eye, whole},
             {"inner_eye", "whole_eye", true, shape.eye, corner(-1)},
@@ -72,10 +80,11 @@ std::vector<FaceBone> BrowBones(const HeadShape& shape) {
     const float y = 0.0360f - 0.5f * shape.brow;
     const auto part = [=](float from, float to) {
         return [=](Vector3 p) {
-            const float along =
-                Step(from - 0.014f, from + 0.014f, p.x) * (1 - Step(to - 0.014f, to + 0.014f, p.x));
-            const float ends = Step(0.002f, 0.014f, p.x) * (1 - Step(0.064f, 0.078f, p.x));
-            return along * ends * (1 - Step(0.005f, 0.014f, std::fabs(p.y - y))) * Step(0.02f, 0.045f, p.z);
+            const float along = SmoothStep(from - 0.014f, from + 0.014f, p.x) *
+                                (1 - SmoothStep(to - 0.014f, to + 0.014f, p.x));
+            const float ends = SmoothStep(0.002f, 0.014f, p.x) * (1 - SmoothStep(0.064f, 0.078f, p.x));
+            return along * ends * (1 - SmoothStep(0.005f, 0.014f, std::fabs(p.y - y))) *
+                   SmoothStep(0.02f, 0.045f, p.z);
         };
     };
     return {{"front_brow", "head01", true, {0.021f, y, 0.080f}, part(-1, 0.030f)},
@@ -86,36 +95,37 @@ std::vector<FaceBone> BrowBones(const HeadShape& shape) {
 std::vector<FaceBone> NoseBones(const HeadShape& shape) {
     const float tip = -shape.noseLength, r = shape.noseRadius;
     const auto whole = [=](Vector3 p) {
-        const float wide = 0.005f + 0.009f * Step(0, tip, p.y);
-        return (1 - Step(wide, wide + 0.011f, std::fabs(p.x))) * (1 - Step(-0.004f, 0.014f, p.y)) *
-               Step(tip - 0.021f, tip - 0.010f, p.y) * Step(0.04f, 0.06f, p.z);
+        const float wide = 0.005f + 0.009f * SmoothStep(0, tip, p.y);
+        return (1 - SmoothStep(wide, wide + 0.011f, std::fabs(p.x))) *
+               (1 - SmoothStep(-0.004f, 0.014f, p.y)) * SmoothStep(tip - 0.021f, tip - 0.010f, p.y) *
+               SmoothStep(0.04f, 0.06f, p.z);
     };
     return {{"whole_nose", "head01", false, {0, 0.002f, 0.0760f}, whole},
             {"nose_nosewing",
              "whole_nose",
              true,
              {r * 1.15f, tip - 0.0015f, 0.0840f},
-             Around({r * 1.5f, tip - 0.002f, 0.0845f}, {0.0095f, 0.0105f, 0.014f}, 0.95f, 0.25f)},
+             EllipsoidFalloff({r * 1.5f, tip - 0.002f, 0.0845f}, {0.0095f, 0.0105f, 0.014f}, 0.95f, 0.25f)},
             {"nose_tip",
              "whole_nose",
              false,
              {0, tip, 0.0915f},
-             Around({0, tip, 0.0970f}, {0.0125f, 0.0120f, 0.016f}, 0.95f, 0.3f)},
+             EllipsoidFalloff({0, tip, 0.0970f}, {0.0125f, 0.0120f, 0.016f}, 0.95f, 0.3f)},
             {"nose_under",
              "whole_nose",
              false,
              {0, tip - 0.0065f, 0.0860f},
-             Around({0, tip - 0.0080f, 0.0880f}, {0.0090f, 0.0070f, 0.014f}, 0.9f)},
+             EllipsoidFalloff({0, tip - 0.0080f, 0.0880f}, {0.0090f, 0.0070f, 0.014f}, 0.9f)},
             {"nose",
              "whole_nose",
              false,
              {0, tip * 0.55f, 0.0835f},
-             Around({0, tip * 0.52f, 0.0900f}, {0.0120f, 0.0140f, 0.020f}, 0.95f, 0.2f)},
+             EllipsoidFalloff({0, tip * 0.52f, 0.0900f}, {0.0120f, 0.0140f, 0.020f}, 0.95f, 0.2f)},
             {"nose_bridge",
              "whole_nose",
              false,
              {0, 0.002f, 0.0745f},
-             Around({0, 0.000f, 0.0810f}, {0.0130f, 0.0140f, 0.020f}, 0.95f, 0.2f)}};
+             EllipsoidFalloff({0, 0.000f, 0.0810f}, {0.0130f, 0.0140f, 0.020f}, 0.95f, 0.2f)}};
 }
 
 std::vector<FaceBone> MouthBones(const HeadShape& shape) {
@@ -124,24 +134,28 @@ std::vector<FaceBone> MouthBones(const HeadShape& shape) {
         const float across = std::max(std::fabs(p.x) - w * 0.6f, 0.0f) / (w * 0.55f);
         const float up =
             std::max(std::fabs(p.y - MouthLine(shape, std::clamp(p.x, -w, w))) - 0.003f, 0.0f) / 0.0060f;
-        return (1 - Step(1, 3.2f, std::hypot(across, up))) * Step(0.02f, 0.04f, p.z);
+        return (1 - SmoothStep(1, 3.2f, std::hypot(across, up))) * SmoothStep(0.02f, 0.04f, p.z);
     };
-    // Nothing at the line between the lips, all at their outline.
+    // Returns the FaceBone::share (the influence) of a bone on a lip: 0 at the line between the lips, and
+    // highest at the outline of the lip. `side` is 1 for the upper lip and -1 for the lower one.
     const auto lip = [=](float side, bool middle) {
         return [=](Vector3 p) {
             const float across = (middle ? std::fabs(p.x) : p.x) / w;
             const float up = (p.y - MouthLine(shape, std::clamp(p.x, -w, w))) * side / lips;
             const float front = 0.0790f - 0.0125f * across * across;
             const float outline = side > 0 ? 1.35f : 1.65f;
-            const float height = Step(0.15f, outline * 0.8f, up) * (1 - Step(outline, outline + 1.4f, up));
-            const float share = middle ? 1 - Step(0.10f, 0.85f, across)
-                                       : Step(0.10f, 0.85f, across) * (1 - Step(0.80f, 1.20f, across));
-            return 0.95f * height * share * Step(0.006f, 0.002f, front - p.z);
+            const float height =
+                SmoothStep(0.15f, outline * 0.8f, up) * (1 - SmoothStep(outline, outline + 1.4f, up));
+            const float share =
+                middle ? 1 - SmoothStep(0.10f, 0.85f, across)
+                       : SmoothStep(0.10f, 0.85f, across) * (1 - SmoothStep(0.80f, 1.20f, across));
+            return 0.95f * height * share * SmoothStep(0.006f, 0.002f, front - p.z);
         };
     };
     const Vector3 corner{w, MouthLine(shape, w), 0.0690f};
     return {{"whole_mouth", "head01", false, {0, -shape.mouth, 0.0760f}, whole},
-            {"mouth_corner", "whole_mouth", true, corner, Around(corner, {w * 0.8f, 0.014f, 0.03f}, 0.9f)},
+            {"mouth_corner", "whole_mouth", true, corner,
+             EllipsoidFalloff(corner, {w * 0.8f, 0.014f, 0.03f}, 0.9f)},
             {"upperlip_mid", "whole_mouth", false, {0, -shape.mouth + lips, 0.0795f}, lip(1, true)},
             {"lowerlip_mid", "whole_mouth", false, {0, -shape.mouth - lips, 0.0782f}, lip(-1, true)},
             {"upperlip_side", "whole_mouth", true, {w * 0.5f, -shape.mouth + lips, 0.0758f}, lip(1, false)},
@@ -150,25 +164,25 @@ std::vector<FaceBone> MouthBones(const HeadShape& shape) {
 
 std::vector<FaceBone> EarBones() {
     const auto whole = [](Vector3 p) {
-        return Step(0.074f, 0.084f, p.x) *
-               (1 - Step(0.036f, 0.046f, Distance(p, {0.090f, -0.010f, -0.008f})));
+        return SmoothStep(0.074f, 0.084f, p.x) *
+               (1 - SmoothStep(0.036f, 0.046f, Distance(p, {0.090f, -0.010f, -0.008f})));
     };
     return {{"whole_ear", "head01", true, {0.0800f, -0.012f, 0.000f}, whole},
             {"ear_rota",
              "whole_ear",
              true,
              {0.0810f, -0.010f, 0.006f},
-             [](Vector3 p) { return Step(0.078f, 0.088f, p.x); }},
+             [](Vector3 p) { return SmoothStep(0.078f, 0.088f, p.x); }},
             {"eartip", "ear_rota", true, {0.0920f, 0.012f, -0.010f}, [](Vector3 p) {
-                 return Step(-0.004f, 0.018f, p.y);
+                 return SmoothStep(-0.004f, 0.018f, p.y);
              }}};
 }
 
-/// Forehead, cheeks and jaw: wide, soft areas.
+/// Returns the bones of forehead, cheeks and jaw. Each influences a wide, soft area.
 std::vector<FaceBone> ContourBones(const HeadShape& shape) {
     const float chin = -shape.chin, jaw = shape.jawWidth;
     const auto area = [](const char* name, bool pair, Vector3 joint, Vector3 radii, float most) {
-        return FaceBone{name, "head01", pair, joint, Around(joint, radii, most, 0.1f)};
+        return FaceBone{name, "head01", pair, joint, EllipsoidFalloff(joint, radii, most, 0.1f)};
     };
     return {area("chin", false, {0, chin + 0.0125f, 0.0640f}, {0.026f, 0.026f, 0.034f}, 0.95f),
             area("lower_jaw", true, {jaw - 0.002f, chin + 0.0140f, 0.0440f}, {0.026f, 0.028f, 0.034f}, 0.9f),

@@ -7,22 +7,24 @@
 
 namespace content {
 
-/// A bone that shapes a face: no clip turns it. Places are in the head's own space, those of a pair on the
-/// side x > 0.
+/// A bone that changes the shape of a face, not its expression: animation clips don't move it. Positions are
+/// in head space. If `pair` is true, there are two such bones, and the members describe the right one
+/// (x > 0).
 struct FaceBone {
-    const char* name;  // of a pair without its side
+    const char* name;  // for a pair, without "left_" or "right_"
     const char* parent;
     bool pair;
     Vector3 joint;
-    /// How much of what its parent holds at a place it takes over, 0 to 1. Where several take from one
-    /// parent, the first in the list comes first.
+    /// Returns which share of its parent's weight the bone takes over at a position, from 0 to 1. If several
+    /// bones have the same parent, those that come first in the list of FaceBones() take their share first.
     std::function<float(Vector3)> share;
 };
 
-/// Parents first. "head01" holds the whole head with all that sits on it.
+/// Returns all bones of the face, parents first. "head01" moves the whole head with everything on it.
 ///
-/// Lids and their corners turn round the middle of the eyeball, so they slide over it. Lips are held by their
-/// outline; the line between them belongs to the whole mouth, as the teeth do.
+/// The bones of the eyelids turn around the centre of the eyeball, so that the lids slide over it. The bones
+/// of the lips move only the outline of the mouth. The teeth and the line between the lips move with the bone
+/// "whole_mouth".
 std::vector<FaceBone> FaceBones(const HeadShape& shape);
 
 }  // namespace content

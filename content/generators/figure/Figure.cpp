@@ -13,28 +13,30 @@ namespace content {
 
 namespace {
 
-/// Closes the collar below the neck, for those who look down at their own body and don't see their head.
-Surface Lining(const Model& model) {
+/// Returns a disc that closes the collar below the neck. Users see it when they look down at their own body,
+/// because their own head isn't drawn.
+Surface CollarDisc(const Model& model) {
     Surface lining = Lathe({{0.084f, 0}, {0.060f, 0.012f}, {0, 0.016f}}, 12);
-    lining.Transform(Matrix::Place({0, model.build.neck - 0.055f, -0.020f}, {}, {1, 1, 0.62f}));
+    lining.Transform(Matrix::Compose({0, model.measures.neck - 0.055f, -0.020f}, {}, {1, 1, 0.62f}));
     lining.Paint({0.42f, 0.42f, 0.44f, 0.4f});
     BindTo(lining, model.skeleton.Find("chest"));
     return lining;
 }
 
-/// Head and chest meet below an open collar, where light falls on them as on one piece.
+/// Smooths the normals between head and chest, so that no edge shows in open collars.
 void SmoothNeck(Surface& skin, const Model& model) {
-    const Field whole = Join(0.035f, {model.body.torso, model.body.neck});
-    const float height = model.build.neck;
+    const Field whole = SmoothUnion(0.035f, {model.body.torso, model.body.neck});
+    const float height = model.measures.neck;
     for (size_t i = 0; i < skin.VertexCount(); ++i) {
-        const Vector3 place = skin.positions[i];
-        const float share = Step(height + 0.060f, height + 0.025f, place.y);
-        if (share > 0) skin.normals[i] = Unit(Lerp(skin.normals[i], Slope(whole, place, 0.004f), share));
+        const Vector3 position = skin.positions[i];
+        const float share = SmoothStep(height + 0.060f, height + 0.025f, position.y);
+        if (share > 0)
+            skin.normals[i] = Unit(Lerp(skin.normals[i], NormalAt(whole, position, 0.004f), share));
     }
 }
 
-/// Triangles of the same material share a part.
-void AddTo(std::vector<MeshPart>& parts, const std::string& material, const Surface& surface) {
+/// Adds a surface to the mesh part that has this material, or as a new part if there is none.
+void AddByMaterial(std::vector<MeshPart>& parts, const std::string& material, const Surface& surface) {
     const auto same = std::find_if(parts.begin(), parts.end(),
                                    [&](const MeshPart& part) { return part.material == material; });
     if (same == parts.end())
@@ -43,29 +45,30 @@ void AddTo(std::vector<MeshPart>& parts, const std::string& material, const Surf
         same->surface.Append(surface);
 }
 
-/// A part of the face with its first `count` expressions, as movements of its vertices.
+/// Returns a part of the face with its first `count` expressions as blend shapes.
 MeshPart WithExpressions(const Model& model, std::string material, const Surface& surface, FaceMatter matter,
                          int count) {
-    const Build& build = model.build;
+    const BodyMeasures& bodyMeasures = model.measures;
     MeshPart part{std::move(material), surface, {}, {}};
     const std::vector<Vector3> atRest = surface.SmoothNormals();
-    part.moves.resize(count);
-    part.normalMoves.resize(count);
+    part.positionOffsets.resize(count);
+    part.normalOffsets.resize(count);
     for (int expression = 0; expression < count; ++expression) {
         Surface moved = surface;
-        for (Vector3& place : moved.positions) {
-            const Vector3 inHead = (place - build.headMiddle) / build.headScale;
-            const bool lower = matter == FaceMatter::UpperTeeth && inHead.y < TeethLine(build.head, inHead.x);
-            place = build.InHead(
-                Expression(build.head, expression, lower ? FaceMatter::LowerTeeth : matter, inHead));
+        for (Vector3& position : moved.positions) {
+            const Vector3 inHead = (position - bodyMeasures.headMiddle) / bodyMeasures.headScale;
+            const bool lower =
+                matter == FaceMatter::UpperTeeth && inHead.y < TeethLine(bodyMeasures.head, inHead.x);
+            position = bodyMeasures.FromHead(ApplyExpression(
+                bodyMeasures.head, expression, lower ? FaceMatter::LowerTeeth : matter, inHead));
         }
         const std::vector<Vector3> now = moved.SmoothNormals();
         for (size_t i = 0; i < surface.VertexCount(); ++i) {
             const Vector3 way = moved.positions[i] - surface.positions[i];
-            // Nothing that is too small to see; the import leaves such vertices alone.
+            // Replace invisibly small movements by 0: the import leaves out vertices that don't move.
             const bool still = way.SquaredLength() < 1e-10f;
-            part.moves[expression].push_back(still ? Vector3{} : way);
-            part.normalMoves[expression].push_back(still ? Vector3{} : now[i] - atRest[i]);
+            part.positionOffsets[expression].push_back(still ? Vector3{} : way);
+            part.normalOffsets[expression].push_back(still ? Vector3{} : now[i] - atRest[i]);
         }
     }
     return part;
@@ -74,18 +77,19 @@ MeshPart WithExpressions(const Model& model, std::string material, const Surface
 }  // namespace
 
 FigureMaker::FigureMaker(bool male)
-    : m_model(male ? MaleBuild() : FemaleBuild()), m_clips(MakeClips(m_model.build, m_model.skeleton)) {
-    const std::vector<Wear> wardrobe = Wardrobe(m_model);
+    : m_model(male ? MaleMeasures() : FemaleMeasures()),
+      m_clips(MakeClips(m_model.measures, m_model.skeleton)) {
+    const std::vector<ClothingItem> wardrobe = Wardrobe(m_model);
     std::vector<std::pair<std::string, const Garment*>> work;
-    for (const Wear& wear : wardrobe) {
-        for (const Garment& garment : wear.garments) work.emplace_back(wear.name, &garment);
+    for (const ClothingItem& item : wardrobe) {
+        for (const Garment& garment : item.garments) work.emplace_back(item.name, &garment);
     }
     std::vector<std::vector<Piece>> made(work.size() + 1);
-    Parallel(static_cast<int>(work.size()) + 1, [&](int i) {
+    ParallelFor(static_cast<int>(work.size()) + 1, [&](int i) {
         if (i == 0)
             MakeHead();
         else
-            made[i] = Tailor(m_model, *work[i - 1].second);
+            made[i] = MakePieces(m_model, *work[i - 1].second);
     });
     for (size_t i = 0; i < work.size(); ++i) {
         auto& pieces = m_wardrobe[work[i].first];
@@ -94,14 +98,15 @@ FigureMaker::FigureMaker(bool male)
 }
 
 void FigureMaker::MakeHead() {
-    const Build& build = m_model.build;
-    m_head = content::MakeHead(build.head);
-    const Matrix place = Matrix::Place(build.headMiddle, {}, Vector3::One() * build.headScale);
+    const BodyMeasures& bodyMeasures = m_model.measures;
+    m_head = content::MakeHead(bodyMeasures.head);
+    const Matrix place =
+        Matrix::Compose(bodyMeasures.headMiddle, {}, Vector3::One() * bodyMeasures.headScale);
     for (Surface* surface : {&m_head.face, &m_head.lips, &m_head.skull, &m_head.eyes, &m_head.irises,
                              &m_head.lashes, &m_head.brows, &m_head.teeth})
         surface->Transform(place);
     for (Surface* surface : {&m_head.face, &m_head.lips, &m_head.skull, &m_head.lashes, &m_head.brows})
-        BindHead(*surface, m_model.skeleton, build);
+        BindHead(*surface, m_model.skeleton, bodyMeasures);
     for (Surface* surface : {&m_head.eyes, &m_head.irises}) BindEyes(*surface, m_model.skeleton);
     BindTo(m_head.teeth, m_model.skeleton.Find("whole_mouth"));
 }
@@ -113,14 +118,16 @@ std::vector<MeshPart> FigureMaker::FaceParts(int count) const {
         return result;
     };
     MeshPart eyes = part("Eyes", m_head.eyes, FaceMatter::Eyeball);
-    // Lashes and teeth share the eyes' material, each with its own movements.
+    // Lashes and teeth have the same material as the eyes, so add them to the same mesh part, together with
+    // their blend shapes.
     for (const MeshPart& more :
          {part("", m_head.lashes, FaceMatter::Skin), part("", m_head.teeth, FaceMatter::UpperTeeth)}) {
         eyes.surface.Append(more.surface);
         for (int i = 0; i < count; ++i) {
-            eyes.moves[i].insert(eyes.moves[i].end(), more.moves[i].begin(), more.moves[i].end());
-            eyes.normalMoves[i].insert(eyes.normalMoves[i].end(), more.normalMoves[i].begin(),
-                                       more.normalMoves[i].end());
+            eyes.positionOffsets[i].insert(eyes.positionOffsets[i].end(), more.positionOffsets[i].begin(),
+                                           more.positionOffsets[i].end());
+            eyes.normalOffsets[i].insert(eyes.normalOffsets[i].end(), more.normalOffsets[i].begin(),
+                                         more.normalOffsets[i].end());
         }
     }
     return {part("Skin", m_head.face, FaceMatter::Skin), part("Lips", m_head.lips, FaceMatter::Skin),
@@ -134,14 +141,15 @@ std::vector<Piece> FigureMaker::Clothes(const std::string& name) const {
 }
 
 std::vector<Piece> FigureMaker::Hair(const std::string& name) const {
-    const auto& styles = m_model.build.male ? MaleHair() : FemaleHair();
+    const auto& styles = m_model.measures.male ? MaleHair() : FemaleHair();
     const auto style =
         std::find_if(styles.begin(), styles.end(), [&](const HairStyle& s) { return s.name == name; });
     if (style == styles.end()) return {};
     Surface hair = style->make();
-    hair.Transform(Matrix::Place(m_model.build.headMiddle, {}, Vector3::One() * m_model.build.headScale));
-    BindHair(hair, m_model.skeleton, m_model.build);
-    auto [above, below] = PartAtHat(m_model, hair);
+    hair.Transform(
+        Matrix::Compose(m_model.measures.headMiddle, {}, Vector3::One() * m_model.measures.headScale));
+    BindHair(hair, m_model.skeleton, m_model.measures);
+    auto [above, below] = SplitAtHat(m_model, hair);
     return {{Slot::Hair, "Hair", std::move(above)}, {Slot::LowerHair, "Hair", std::move(below)}};
 }
 
@@ -152,12 +160,12 @@ std::vector<MeshPart> FigureMaker::BareHead() const {
 }
 
 void FigureMaker::AddAnchors(GltfFile& file) const {
-    Rig rig(m_model.build, m_model.skeleton);
+    Rig rig(m_model.measures, m_model.skeleton);
     rig.Pose(m_clips.front().poses.front());
-    const Vector3 head = rig.Place("head");
+    const Vector3 head = rig.JointPosition("head");
     file.AddNode("HeadAnchor", -1, head);
-    file.AddNode("LeftHandAnchor", -1, rig.Place("left_hand"));
-    file.AddNode("RightHandAnchor", -1, rig.Place("right_hand"));
+    file.AddNode("LeftHandAnchor", -1, rig.JointPosition("left_hand"));
+    file.AddNode("RightHandAnchor", -1, rig.JointPosition("right_hand"));
     file.AddNode("EmojiAnchor", -1, head + Vector3{0, 0.50f, 0});
 }
 
@@ -184,31 +192,31 @@ void FigureMaker::AddClips(GltfFile& file, const std::vector<int>& bones) const 
 std::vector<int> FigureMaker::AddBones(GltfFile& file, int body) const {
     std::vector<int> bones;
     for (const Bone& bone : m_model.skeleton.bones) {
-        const Vector3 parent = bone.parent < 0 ? Vector3{} : m_model.skeleton.bones[bone.parent].place;
+        const Vector3 parent = bone.parent < 0 ? Vector3{} : m_model.skeleton.bones[bone.parent].position;
         bones.push_back(
-            file.AddNode(bone.name, bone.parent < 0 ? body : bones[bone.parent], bone.place - parent));
+            file.AddNode(bone.name, bone.parent < 0 ? body : bones[bone.parent], bone.position - parent));
     }
     return bones;
 }
 
-void FigureMaker::AddFitted(GltfFile& file, Slot slot, std::vector<MeshPart> parts, int body, int parent,
-                            const std::function<int(int)>& nodeOf) const {
+void FigureMaker::AddSkinnedMesh(GltfFile& file, Slot slot, std::vector<MeshPart> parts, int body, int parent,
+                                 const std::function<int(int)>& nodeOf) const {
     std::vector<Surface*> surfaces;
     for (MeshPart& part : parts) surfaces.push_back(&part.surface);
     std::vector<int> nodes;
     std::vector<Vector3> places;
-    for (const int bone : KeepBones(surfaces)) {
+    for (const int bone : RemoveUnusedBones(surfaces)) {
         nodes.push_back(nodeOf(bone));
-        places.push_back(m_model.skeleton.bones[bone].place);
+        places.push_back(m_model.skeleton.bones[bone].position);
     }
     std::vector<std::string> expressions;
-    for (size_t i = 0; i < parts.front().moves.size(); ++i)
+    for (size_t i = 0; i < parts.front().positionOffsets.size(); ++i)
         expressions.push_back(ExpressionName(static_cast<int>(i)));
     const int skin = file.AddSkin(nodes, places, body);
     file.AddNode(SlotName(slot), parent, {}, file.AddMesh(SlotName(slot), parts, expressions), skin);
 }
 
-GltfFile FigureMaker::MakeBody(const Naming& materials) const {
+GltfFile FigureMaker::MakeBody(const MaterialNames& materials) const {
     GltfFile file;
     const int body = file.AddNode("Body", -1, {});
     const std::vector<int> bones = AddBones(file, body);
@@ -218,37 +226,39 @@ GltfFile FigureMaker::MakeBody(const Naming& materials) const {
 
     std::vector<MeshPart> face = FaceParts(ExpressionCount);
     for (MeshPart& part : face) part.material = materials(part.material == "Skin" ? "Face" : part.material);
-    AddFitted(file, Slot::Face, std::move(face), body, head, nodeOf);
+    AddSkinnedMesh(file, Slot::Face, std::move(face), body, head, nodeOf);
     std::vector<MeshPart> skull{{materials("Face"), m_head.skull, {}, {}}};
-    for (const Piece& piece : Clothes("neckline")) AddTo(skull, materials(piece.material), piece.surface);
+    for (const Piece& piece : Clothes("neckline"))
+        AddByMaterial(skull, materials(piece.material), piece.surface);
     SmoothNeck(skull.front().surface, m_model);
-    AddFitted(file, Slot::Head, std::move(skull), body, head, nodeOf);
+    AddSkinnedMesh(file, Slot::Head, std::move(skull), body, head, nodeOf);
     for (const Piece& hand : Clothes("hands"))
-        AddFitted(file, hand.slot, {{materials(hand.material), hand.surface, {}, {}}}, body, body, nodeOf);
+        AddSkinnedMesh(file, hand.slot, {{materials(hand.material), hand.surface, {}, {}}}, body, body,
+                       nodeOf);
     AddAnchors(file);
     AddClips(file, bones);
     return file;
 }
 
-GltfFile FigureMaker::MakeWear(const std::vector<Piece>& pieces, const Naming& materials) const {
+GltfFile FigureMaker::MakeWearable(const std::vector<Piece>& pieces, const MaterialNames& materials) const {
     GltfFile file;
     const int body = file.AddNode("Body", -1, {});
     std::map<int, int> bones;
     const auto nodeOf = [&](int bone) {
         const auto [place, isNew] = bones.try_emplace(bone);
         const Bone& known = m_model.skeleton.bones[bone];
-        if (isNew) place->second = file.AddNode(known.name, body, known.place);
+        if (isNew) place->second = file.AddNode(known.name, body, known.position);
         return place->second;
     };
     for (int i = 0; i < SlotCount; ++i) {
         const auto slot = static_cast<Slot>(i);
         std::vector<MeshPart> parts;
         for (const Piece& piece : pieces) {
-            if (piece.slot == slot) AddTo(parts, materials(piece.material), piece.surface);
+            if (piece.slot == slot) AddByMaterial(parts, materials(piece.material), piece.surface);
         }
         if (parts.empty()) continue;
-        if (slot == Slot::Body) parts.front().surface.Append(Lining(m_model));
-        AddFitted(file, slot, std::move(parts), body, body, nodeOf);
+        if (slot == Slot::Body) parts.front().surface.Append(CollarDisc(m_model));
+        AddSkinnedMesh(file, slot, std::move(parts), body, body, nodeOf);
     }
     return file;
 }

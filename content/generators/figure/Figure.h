@@ -7,38 +7,43 @@
 
 namespace content {
 
-/// Makes what figures with one kind of body are put together from. Each mesh has only those bones that move
-/// it.
+/// Makes the models for figures of one gender: the body, and everything that it can wear. Each mesh lists
+/// only the bones that move it.
 class FigureMaker {
 public:
     explicit FigureMaker(bool male);
 
-    /// Gives the material for a matter: "Face", "Skin", "Hair" and whatever else the pieces name.
-    using Naming = std::function<std::string(const std::string& matter)>;
-    /// The bones with their clips, head and hands. Face and head hang below "HeadObject".
-    GltfFile MakeBody(const Naming& materials) const;
-    /// Something to wear: a mesh for each slot, and the bones that they name side by side.
-    GltfFile MakeWear(const std::vector<Piece>& pieces, const Naming& materials) const;
-    /// None when the wardrobe doesn't have them.
+    /// A function that returns the name of the real material for a placeholder, such as "Face", "Hair",
+    /// "Iris" or "Top".
+    using MaterialNames = std::function<std::string(const std::string& matter)>;
+    /// Makes the model of a body: bones, clips, head and hands. The meshes of face and head are below the
+    /// node "HeadObject".
+    GltfFile MakeBody(const MaterialNames& materials) const;
+    /// Makes the model of something to wear: a mesh for each slot (part of the figure) that it covers, and
+    /// the bones that move the meshes, as a flat list without hierarchy.
+    GltfFile MakeWearable(const std::vector<Piece>& pieces, const MaterialNames& materials) const;
+    /// Returns the pieces of an item of clothing, or an empty list if there is no such item.
     std::vector<Piece> Clothes(const std::string& name) const;
-    /// None when this body has no such style.
+    /// Returns the pieces of a hair style, or an empty list if this gender has no such style.
     std::vector<Piece> Hair(const std::string& style) const;
-    /// By matter, the face first; it makes no faces.
+    /// Returns the head's meshes without hair and expressions, the face first. Their materials are
+    /// placeholders, as described for MaterialNames.
     std::vector<MeshPart> BareHead() const;
-    const Model& Standard() const { return m_model; }
+    const Model& BodyModel() const { return m_model; }
 
 private:
     void MakeHead();
     std::vector<int> AddBones(GltfFile& file, int body) const;
-    void AddFitted(GltfFile& file, Slot slot, std::vector<MeshPart> parts, int body, int parent,
-                   const std::function<int(int)>& nodeOf) const;
-    /// With so many expressions, by matter.
+    void AddSkinnedMesh(GltfFile& file, Slot slot, std::vector<MeshPart> parts, int body, int parent,
+                        const std::function<int(int)>& nodeOf) const;
+    /// Returns the meshes of the face, with the first `count` expressions as blend shapes. Their materials
+    /// are placeholders, as described for MaterialNames.
     std::vector<MeshPart> FaceParts(int count) const;
     void AddAnchors(GltfFile& file) const;
     void AddClips(GltfFile& file, const std::vector<int>& bones) const;
 
     Model m_model;
-    Head m_head;  // in the figure's space, with bones
+    Head m_head;  // in the figure's space, with bone weights
     std::map<std::string, std::vector<Piece>> m_wardrobe;
     std::vector<Clip> m_clips;
 };

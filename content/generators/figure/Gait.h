@@ -4,18 +4,18 @@
 
 namespace content {
 
-/// A way of getting along on two feet.
+/// The style of walking or running.
 struct Gait {
-    float speed;     // metres a second
-    float seconds;   // for two steps
-    float standing;  // share of the time that a foot is on the ground
-    float front;     // where it comes down, before the hips
-    float lift;      // how high it swings
-    float heelUp;    // degrees by which it rolls over its ball
-    float lean;      // degrees
+    float speed;     // metres per second
+    float seconds;   // duration of a cycle, which is two steps
+    float standing;  // share of the cycle during which a foot is on the ground
+    float front;     // metres from the hips forward to the place where a foot touches down
+    float lift;      // metres by which a foot is raised while it is in the air
+    float heelUp;    // degrees by which a foot is tilted when it leaves the ground
+    float lean;      // degrees by which the body leans forward
     float armSwing, armBend;
-    float twist;   // of the hips, degrees
-    float crouch;  // how far the hips stay below their height at rest
+    float twist;   // degrees by which the hips turn to each side
+    float crouch;  // metres by which the hips stay below their height at rest
 };
 
 constexpr Gait Walking{.speed = 2,
@@ -41,10 +41,13 @@ constexpr Gait Running{.speed = 5,
                        .twist = 10,
                        .crouch = 0.030f};
 
-/// The pose at a moment of the cycle, 0 to 1. Whoever moves with the gait's speed sees the feet stand still.
-void PoseGait(Rig& rig, const Build& build, const Gait& gait, float phase);
+/// Poses the rig for a moment of the cycle: `phase` runs from 0 to 1. The feet don't slide on the ground if
+/// the figure moves forward at the gait's speed.
+void PoseGait(Rig& rig, const BodyMeasures& measures, const Gait& gait, float phase);
 
-/// Down from the shoulder, `swing` degrees forward, `bend` degrees more at the elbow, `out` to the side.
-void SwingArm(Rig& rig, float side, float swing, float bend, float out, float curl);
+/// Poses an arm that hangs from the shoulder. `swing` turns it forward and `bend` bends the elbow, both in
+/// degrees. `out` moves it away from the body, `curl` bends the fingers. `side` is 1 for the right arm and -1
+/// for the left one.
+void PoseArm(Rig& rig, float side, float swing, float bend, float out, float curl);
 
 }  // namespace content

@@ -22,7 +22,8 @@ void Tint(Surface& surface, Colour shade) {
     for (Colour& colour : surface.colours) colour = colour * shade;
 }
 
-/// The same from inside, where little light comes.
+/// Returns the inside of a surface: slightly smaller, facing inwards, and dark because little light gets
+/// there.
 Surface Lining(Surface surface) {
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
         surface.positions[i] -= surface.normals[i] * 0.003f;
@@ -31,112 +32,118 @@ Surface Lining(Surface surface) {
     return std::move(surface.Flip());
 }
 
-/// The triangles that lie below zero, as they are: a lining has to follow its cloth.
-Surface PartBelow(const Surface& surface, const std::function<float(Vector3)>& side) {
+/// Returns the triangles whose three corners are all where `side` is negative. Doesn't cut any triangles,
+/// because a lining needs the same triangles as its cloth.
+Surface TrianglesInside(const Surface& surface, const std::function<float(Vector3)>& side) {
     std::vector<uint32_t> corners;
     for (auto corner = surface.triangles.begin(); corner != surface.triangles.end(); corner += 3) {
         if (std::all_of(corner, corner + 3, [&](uint32_t i) { return side(surface.positions[i]) < 0; }))
             corners.insert(corners.end(), corner, corner + 3);
     }
-    return surface.Part(corners);
+    return surface.ExtractTriangles(corners);
 }
 
-Vector3 OnRight(Vector3 p) { return {std::fabs(p.x), p.y, p.z}; }
+Vector3 MirrorToRight(Vector3 p) { return {std::fabs(p.x), p.y, p.z}; }
 
-/// Cuts off what lies beyond a joint and gives it to another slot.
-Surface Take(Surface& from, const std::function<float(Vector3)>& beyond) {
+/// Cuts off the part of a surface where `beyond` is negative, and returns it.
+Surface CutOff(Surface& from, const std::function<float(Vector3)>& beyond) {
     auto [taken, rest] = Cut(std::move(from), beyond);
     from = std::move(rest);
     return taken;
 }
 
-std::vector<std::pair<Slot, Surface>> ToSlots(const Model& model, Pattern pattern, Slot slot,
-                                              Surface surface) {
-    const Build& b = model.build;
+std::vector<std::pair<Slot, Surface>> SplitIntoSlots(const Model& model, Pattern pattern, Slot slot,
+                                                     Surface surface) {
+    const BodyMeasures& b = model.measures;
     std::vector<std::pair<Slot, Surface>> result;
     const auto beyond = [](Vector3 joint, Vector3 along) {
-        return [=](Vector3 p) { return Dot(joint - OnRight(p), along); };
+        return [=](Vector3 p) { return Dot(joint - MirrorToRight(p), along); };
     };
     if (pattern == Pattern::Top) {
         const Vector3 arm = b.ArmDirection();
-        // The armhole stands upright; a cut across the arm's direction would meet the hips.
+        // Cut the arms off along a nearly vertical plane. A plane at a right angle to the arm would also cut
+        // through the hips.
         const float armhole = b.shoulder.x + 0.004f;
-        Surface arms =
-            Take(surface, [=](Vector3 p) { return armhole - std::fabs(p.x) - (p.y - b.shoulder.y) * 0.15f; });
-        Surface lower = Take(arms, beyond(b.Elbow(), arm));
+        Surface arms = CutOff(
+            surface, [=](Vector3 p) { return armhole - std::fabs(p.x) - (p.y - b.shoulder.y) * 0.15f; });
+        Surface lower = CutOff(arms, beyond(b.Elbow(), arm));
         result.emplace_back(Slot::UpperArm, std::move(arms));
         result.emplace_back(Slot::LowerArm, std::move(lower));
         slot = Slot::Body;
     } else if (pattern == Pattern::Bottom) {
         Surface legs =
-            Take(surface, [=](Vector3 p) { return p.y - b.leg.y + 0.075f - 0.25f * std::fabs(p.x); });
-        Surface lower = Take(legs, [=](Vector3 p) { return p.y - b.knee.y; });
+            CutOff(surface, [=](Vector3 p) { return p.y - b.leg.y + 0.075f - 0.25f * std::fabs(p.x); });
+        Surface lower = CutOff(legs, [=](Vector3 p) { return p.y - b.knee.y; });
         result.emplace_back(Slot::UpperLeg, std::move(legs));
         result.emplace_back(Slot::LowerLeg, std::move(lower));
         slot = Slot::Hips;
     } else if (pattern == Pattern::Shoes) {
         slot = Slot::Foot;
     } else if (pattern == Pattern::Hands) {
-        result.emplace_back(Slot::LeftHand, Take(surface, [](Vector3 p) { return p.x; }));
+        result.emplace_back(Slot::LeftHand, CutOff(surface, [](Vector3 p) { return p.x; }));
         slot = Slot::RightHand;
     }
     result.emplace_back(slot, std::move(surface));
     return result;
 }
 
-void BindTo(const Model& model, Garment::Hold hold, Surface& surface) {
-    switch (hold) {
-        case Garment::Hold::Body:
+void BindGarment(const Model& model, Garment::Binding binding, Surface& surface) {
+    switch (binding) {
+        case Garment::Binding::Body:
             model.skin.Bind(surface);
             break;
-        case Garment::Hold::Skirt:
+        case Garment::Binding::Skirt:
             model.skin.BindSkirt(surface);
             break;
-        case Garment::Hold::Chest:
+        case Garment::Binding::Chest:
             BindTo(surface, model.skeleton.Find("chest"));
             break;
-        case Garment::Hold::Hand:
-            Bind(surface, ReachOf(model.skeleton, model.build, HandBones), 0.009f);
+        case Garment::Binding::Hand:
+            Bind(surface, BoneCapsules(model.skeleton, model.measures, HandBones), 0.009f);
             break;
-        case Garment::Hold::Foot:
-            Bind(surface, ReachOf(model.skeleton, model.build, FootBones), 0.025f);
+        case Garment::Binding::Foot:
+            Bind(surface, BoneCapsules(model.skeleton, model.measures, FootBones), 0.025f);
             break;
     }
 }
 
-/// The cloth without colours. It is cut while its triangles are small, so that edges run smoothly.
-Surface Shape(const Model& model, const Garment& garment) {
+/// Returns the mesh of a garment, without colours. Cuts hems, cuffs and necklines before simplifying the
+/// mesh: while the triangles are small, the edges get smooth.
+Surface GarmentMesh(const Model& model, const Garment& garment) {
     Surface cloth = Polygonise(garment.field, garment.box, garment.cell);
     const size_t uncut = cloth.TriangleCount();
-    for (const auto& keep : {garment.keep, garment.also}) {
+    for (const auto& keep : {garment.keep, garment.secondKeep}) {
         if (keep) cloth = Cut(std::move(cloth), keep).first;
     }
-    // In the fitting room each corner shows; from afar there are fewer of them anyway.
+    // Use twice as many triangles as the garment asks for: the fitting room shows clothes from close by.
+    // Distant figures use simpler meshes anyway.
     const size_t triangles = 2 * garment.triangles * cloth.TriangleCount() / uncut;
-    // Both sides are alike: chance would make one cuff wider than the other, and collars crooked.
+    // Simplify one half and mirror it. Otherwise, one cuff could get wider than the other, and collars
+    // crooked.
     cloth = Cut(std::move(cloth), [](Vector3 p) { return -p.x; }).first;
-    for (Vector3& place : cloth.positions) {
-        if (place.x < 1e-4f) place.x = 0;
+    for (Vector3& position : cloth.positions) {
+        if (position.x < 1e-4f) position.x = 0;
     }
-    // Fine enough to bend at the joints, and finer where a neckline lies on the shoulders.
-    const Build& b = model.build;
+    // Keep the triangles small at the joints, so that the cloth bends well, and even smaller around the
+    // neckline.
+    const BodyMeasures& b = model.measures;
     const Vector3 joints[] = {b.shoulder, b.Elbow(), b.leg, b.knee}, ends[] = {b.Wrist(), b.ankle};
     Simplify(cloth,
              {.triangles = triangles / 2,
               .longestEdge =
                   [&](Vector3 p) {
-                      float longest = garment.edge ? garment.edge(p) : 0.100f;
+                      float longest = garment.longestEdge ? garment.longestEdge(p) : 0.100f;
                       for (const Vector3& joint : joints)
                           if (Distance(p, joint) < 0.11f) longest = std::min(longest, 0.046f);
-                      // Or hands and feet would come through.
+                      // At wrists and ankles, larger triangles would let hands and feet poke through.
                       for (const Vector3& end : ends)
                           if (Distance(p, end) < 0.07f) longest = std::min(longest, 0.038f);
                       return Distance(p, {0, b.neck, 0.015f}) < 0.105f ? std::min(longest, 0.022f) : longest;
                   },
-              .half = true});
+              .isRightHalf = true});
     cloth.Append(cloth.Mirrored()).Weld();
-    // Where colours part, vertices are pulled along the edges: they come back onto the cloth here, or its
-    // lining would show through.
+    // Cut the mesh along the edges of the coloured areas. This moves some vertices away from the garment's
+    // surface. SnapTo() then moves them back, or the lining would show through.
     for (const Area& area : garment.areas) {
         auto [inside, outside] = Cut(std::move(cloth), area.inside);
         cloth = std::move(inside.Append(outside).Weld());
@@ -147,34 +154,35 @@ Surface Shape(const Model& model, const Garment& garment) {
 
 }  // namespace
 
-std::vector<Piece> Tailor(const Model& model, const Garment& garment) {
-    const Build& b = model.build;
-    Surface whole = Shape(model, garment);
-    BindTo(model, garment.hold, whole);
+std::vector<Piece> MakePieces(const Model& model, const Garment& garment) {
+    const BodyMeasures& b = model.measures;
+    Surface whole = GarmentMesh(model, garment);
+    BindGarment(model, garment.binding, whole);
 
     whole.Paint(Colour::White());
-    Shade(whole, garment.field, 0.03f);
-    // Lamps shine into folds, too: there the shade has to be painted.
+    ShadeFolds(whole, garment.field, 0.03f);
+    // The alpha of the vertex colours is the ambient occlusion, so it darkens folds only in ambient light.
+    // Darken the colours too, because lamps also light the folds.
     for (Colour& colour : whole.colours) {
         const float open = 0.65f + 0.35f * colour.a;
         colour = {colour.r * open, colour.g * open, colour.b * open, colour.a};
     }
-    // One can look into skirts from below and into collars from above.
+    // Add a lining where the inside is visible: in collars from above, in skirts from below.
     Surface lining;
     if (garment.pattern == Pattern::Top && garment.material != "Skin") {
-        lining = Lining(PartBelow(whole, [&](Vector3 p) {
+        lining = Lining(TrianglesInside(whole, [&](Vector3 p) {
             return std::max(b.neck - 0.045f - p.y, std::hypot(p.x, p.z + 0.012f) - 0.125f);
         }));
     } else if (garment.lined) {
         constexpr float Seen = 0.28f;
         const float lowest = std::ranges::min_element(whole.positions, {}, &Vector3::y)->y;
-        lining = Lining(PartBelow(whole, [=](Vector3 p) { return p.y - lowest - Seen; }));
+        lining = Lining(TrianglesInside(whole, [=](Vector3 p) { return p.y - lowest - Seen; }));
     }
     if (garment.keep && garment.hem > 0) AddHems(whole, garment.hem);
     if (!lining.triangles.empty()) whole.Append(lining);
     std::vector<std::pair<std::string, Surface>> coloured;
-    for (auto area = garment.areas.rbegin(); area != garment.areas.rend(); ++area) {  // later ones lie on top
-        Surface part = Take(whole, area->inside);
+    for (auto area = garment.areas.rbegin(); area != garment.areas.rend(); ++area) {  // topmost area first
+        Surface part = CutOff(whole, area->inside);
         Tint(part, area->shade);
         coloured.emplace_back(area->material.empty() ? garment.material : area->material, std::move(part));
     }
@@ -184,7 +192,7 @@ std::vector<Piece> Tailor(const Model& model, const Garment& garment) {
     std::vector<Piece> pieces;
     for (auto& [material, part] : coloured) {
         if (part.triangles.empty()) continue;
-        for (auto& [slot, surface] : ToSlots(model, garment.pattern, garment.slot, std::move(part))) {
+        for (auto& [slot, surface] : SplitIntoSlots(model, garment.pattern, garment.slot, std::move(part))) {
             if (!surface.triangles.empty()) pieces.push_back({slot, material, std::move(surface)});
         }
     }

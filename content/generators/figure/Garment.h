@@ -7,7 +7,8 @@
 
 namespace content {
 
-/// A part of the figure that is worn and replaced as one mesh.
+/// A part of the figure with a mesh of its own. An item, such as a jacket or a hat, replaces the meshes of
+/// all slots that it takes.
 enum class Slot {
     Hair,
     Face,
@@ -21,64 +22,65 @@ enum class Slot {
     LowerArm,
     LeftHand,
     RightHand,
-    // What is worn on top
-    Eyes,
-    Back,
-    LowerHair  // stays below hats
+    Eyes,      // glasses
+    Back,      // bags
+    LowerHair  // the part of the hair that shows below hats
 };
 constexpr int SlotCount = 15;
 const char* SlotName(Slot slot);
 
-/// Triangles of one slot in one material.
+/// The triangles of a garment that belong to the same slot (part of the figure) and have the same material.
 struct Piece {
     Slot slot;
     std::string material;
     Surface surface;
 };
 
-/// Which slots a garment is cut into.
+/// How a garment is divided into slots (parts of the figure): a top, for example, into body, upper arms and
+/// lower arms. `Whole` garments stay in one slot.
 enum class Pattern { Top, Bottom, Shoes, Hands, Whole };
 
-/// A coloured area on a garment; it ends in a clean line.
+/// An area of a garment with a colour of its own and a sharp edge.
 struct Area {
-    std::function<float(Vector3)> inside;  // below zero there
-    std::string material;
+    std::function<float(Vector3)> inside;  // negative inside the area
+    std::string material;                  // if empty, the garment's material
     Colour shade = Colour::White();
 };
 
-/// Something soft that is worn, or the skin itself: one solid, from which triangles, bone weights and slots
-/// follow.
+/// A piece of clothing, or of bare skin, described as a solid. MakePieces() turns it into meshes with bone
+/// weights, one or more for each slot.
 struct Garment {
     Field field;
     Box box;
-    std::function<float(Vector3)> keep;  // below zero where there is cloth; everything without it
-    std::function<float(Vector3)> also;  // the other side of a band that is narrower than the triangles
-    float hem = 0.012f;                  // depth of the edges that these make
-    bool lined = false;                  // one can look into it from below
+    std::function<float(Vector3)> keep;  // negative where there is cloth; null keeps everything
+    std::function<float(Vector3)>
+        secondKeep;      // a second `keep`, for bands that are narrower than the triangles
+    float hem = 0.012f;  // depth of the hems along the edges of `keep` and `secondKeep`, in metres
+    bool lined = false;  // has an inside that is visible from below
     float cell = 0.009f;
     size_t triangles = 1000;
-    /// The longest edge of a triangle where that is less than usual: cuts need triangles that are smaller
-    /// than what they part.
-    std::function<float(Vector3)> edge;
+    /// Returns how long the edges of triangles may be at a position, in metres. If null, they may be 0.1 m
+    /// long. Small `areas` need small triangles: an area without any vertex in it gets lost.
+    std::function<float(Vector3)> longestEdge;
     std::string material;
     Colour shade = Colour::White();
     std::vector<Area> areas;
     Pattern pattern = Pattern::Whole;
-    Slot slot = Slot::Body;  // of a whole one
-    enum class Hold { Body, Skirt, Chest, Hand, Foot } hold = Hold::Body;
+    Slot slot = Slot::Body;  // only for Pattern::Whole
+    enum class Binding { Body, Skirt, Chest, Hand, Foot } binding = Binding::Body;
 };
 
-/// What everybody needs who dresses a figure.
+/// The body that clothes are made for.
 struct Model {
-    Build build;
-    Skeleton skeleton{build};
-    BodyField body = MakeBody(build);
-    BodySkin skin{build, skeleton, body};
+    BodyMeasures measures;
+    Skeleton skeleton{measures};
+    BodyField body = MakeBodyField(measures);
+    BodySkin skin{measures, skeleton, body};
 
-    explicit Model(const Build& build) : build(build) {}
+    explicit Model(const BodyMeasures& measures) : measures(measures) {}
     Model(const Model&) = delete;
 };
 
-std::vector<Piece> Tailor(const Model& model, const Garment& garment);
+std::vector<Piece> MakePieces(const Model& model, const Garment& garment);
 
 }  // namespace content

@@ -13,38 +13,43 @@ namespace content {
 
 namespace {
 
-float Shake(int number, float by) { return (Random(static_cast<uint32_t>(number) + 900) * 2 - 1) * by; }
+float Jitter(int number, float by) { return (Random(static_cast<uint32_t>(number) + 900) * 2 - 1) * by; }
 
-/// Locks side by side down the sides and the back. They begin behind the crown, so that it closes over them.
-void Hang(std::vector<Lock>& locks, int count, float face, float to, float width, float lift,
-          float ends = 0.024f) {
+/// Adds locks that hang side by side down the sides and the back of the head. Each begins on the far side of
+/// the crown, so that together they cover it. `face`: angle from the nose to the first lock on each side;
+/// `to`: angle of the tips above the horizontal, both in degrees.
+void AddHangingLocks(std::vector<HairLock>& locks, int count, float face, float to, float width, float lift,
+                     float ends = 0.024f) {
     for (int i = 0; i < count; ++i) {
         const float round = face + (360 - 2 * face) * static_cast<float>(i) / (count - 1);
-        const Bearing root{round + 180 + Shake(i, 8), 82},
-            tip{round + Shake(i + 40, 1.5f), to + Shake(i + 80, 3)};
+        const Bearing root{round + 180 + Jitter(i, 8), 82},
+            tip{round + Jitter(i + 40, 1.5f), to + Jitter(i + 80, 3)};
         locks.push_back({root, tip, width, lift, 0, 0.0050f, 0.25f, ends});
     }
 }
 
-/// So close that the forehead shows only between their fine ends: from afar, gaps look like specks.
-void Fringe(std::vector<Lock>& locks, int count, float wide, float lowest, float width) {
+/// Adds a fringe. Its locks are close together, so that the forehead shows only between their tips. From
+/// afar, larger gaps would look like specks.
+void AddFringe(std::vector<HairLock>& locks, int count, float wide, float lowest, float width) {
     for (int i = 0; i < count; ++i) {
         const float round = -wide + 2 * wide * static_cast<float>(i) / (count - 1);
         locks.push_back({.from = {round * 1.15f, 80},
-                         .to = {round, lowest - 8 * std::fabs(round) / wide + Shake(i + 7, 2)},
+                         .to = {round, lowest - 8 * std::fabs(round) / wide + Jitter(i + 7, 2)},
                          .width = width,
                          .lift = 0.001f,
                          .ends = 0.011f});
     }
 }
 
-/// From the hairline to where the hair is held together; `side` -1 or 1 takes only that half of the head.
-void Comb(std::vector<Lock>& locks, int count, Bearing knot, float spread, float width, int side = 0) {
+/// Adds hair that is combed from the hairline to a knot. `side`: -1 for the left half of the head only, 1 for
+/// the right half, 0 for both.
+void AddCombedLocks(std::vector<HairLock>& locks, int count, Bearing knot, float spread, float width,
+                    int side = 0) {
     for (int i = 0; i < count; ++i) {
         const float round = 360.0f * static_cast<float>(i) / static_cast<float>(count),
                     turn = round * engine::DegreesToRadians, front = std::cos(turn);
         if (side * std::sin(turn) < -0.05f) continue;
-        const float edge = front > 0 ? 2 + 35 * front : 2 - 34 * Step(0, 0.35f, -front);
+        const float edge = front > 0 ? 2 + 35 * front : 2 - 34 * SmoothStep(0, 0.35f, -front);
         locks.push_back({{round, edge},
                          {knot.round + spread * std::sin(turn), knot.up + spread * front},
                          width,
@@ -54,7 +59,7 @@ void Comb(std::vector<Lock>& locks, int count, Bearing knot, float spread, float
                          0.60f,
                          0.012f});
     }
-    // Behind the ears the hairline is steep.
+    // Add more locks behind the ears, where the hairline is steep.
     for (const int ear : {-1, 1}) {
         if (ear * side < 0) continue;
         for (const Bearing root : {Bearing{97, -8}, Bearing{106, -18}})
@@ -62,19 +67,21 @@ void Comb(std::vector<Lock>& locks, int count, Bearing knot, float spread, float
     }
 }
 
-/// How far the cap lies below hair that is combed back: at the same height, both would show in patches.
+/// The parameter `deep` of MakeHair() for hair that is combed back, in metres. If the cap (the layer that
+/// closes the gaps between locks) weren't lower than the locks, patches of it would show.
 constexpr float Combed = 0.003f;
 
-/// Everything together. `deep` is how far the cap lies below the locks, but for the crown.
-Surface Styled(const Field& shape, const std::vector<Lock>& locks, const Field& face, float low,
-               size_t triangles, float deep = 0, const Field& skin = {}) {
-    const Field volume = Join(0.004f, {shape, OverBrow(0.0042f)});
-    const Field cap = [=](Vector3 p) { return volume(p) + deep * Step(0.10f, 0.05f, p.y); };
+/// Returns the complete hair: the locks, and the cap, a layer below them that closes the gaps between them.
+/// `deep`: metres by which the cap is lowered, except at the crown.
+Surface MakeHair(const Field& shape, const std::vector<HairLock>& locks, const Field& face, float low,
+                 size_t triangles, float deep = 0, const Field& skin = {}) {
+    const Field volume = SmoothUnion(0.004f, {shape, ForeheadLayer(0.0042f)});
+    const Field cap = [=](Vector3 p) { return volume(p) + deep * SmoothStep(0.10f, 0.05f, p.y); };
     return MakeLocks(volume, locks).Append(HairCap(deep > 0 ? cap : volume, face, low, triangles, skin));
 }
 
-/// Hair that hangs or is rolled up, as a solid with fine grooves along `grain`.
-Surface Rolled(const Field& shape, Box box, size_t triangles) {
+/// Returns the mesh of a solid piece of hair, such as a bun or a ponytail.
+Surface SolidHair(const Field& shape, Box box, size_t triangles) {
     Surface surface = Polygonise(shape, box, 0.005f);
     Simplify(surface, {.triangles = triangles});
     SnapTo(shape, surface, 0.004f);
@@ -84,81 +91,85 @@ Surface Rolled(const Field& shape, Box box, size_t triangles) {
     });
 }
 
-/// Short locks end below the hair around them, not in a row of points.
+/// The HairLock::lift of short hair. It is negative, so that the tips of the locks end below the hair around
+/// them. Otherwise, the tips would form a visible row of points.
 constexpr float Shorn = -0.006f;
 
 // --- Women
 
-/// Chin-long, with a fringe.
-Surface Bob() {
+/// Makes chin-length hair with a fringe.
+Surface BobCut() {
     const Field volume =
-        Join(0.05f, {Scalp(0.014f), Egg({0, -0.030f, -0.024f}, {0.1060f, 0.0900f, 0.0960f})});
-    std::vector<Lock> locks;
-    Hang(locks, 23, 57, -48, 0.0165f, -0.002f, 0.010f);
-    Fringe(locks, 9, 50, 8.5f, 0.0185f);
-    return Styled(volume, locks, FaceWindow(0.070f, 0.080f), -0.075f, 420);
+        SmoothUnion(0.05f, {Scalp(0.014f), Ellipsoid({0, -0.030f, -0.024f}, {0.1060f, 0.0900f, 0.0960f})});
+    std::vector<HairLock> locks;
+    AddHangingLocks(locks, 23, 57, -48, 0.0165f, -0.002f, 0.010f);
+    AddFringe(locks, 9, 50, 8.5f, 0.0185f);
+    return MakeHair(volume, locks, FaceWindow(0.070f, 0.080f), -0.075f, 420);
 }
 
-/// Long and smooth over the back, parted at the side.
-Surface Long() {
-    const Field back = Egg({0, -0.090f, -0.058f}, {0.1000f, 0.1500f, 0.0500f});
-    const Field volume =
-        Join(0.06f, {Scalp(0.013f), Egg({0, -0.020f, -0.030f}, {0.1040f, 0.0900f, 0.0880f}), back});
-    std::vector<Lock> locks;
-    Hang(locks, 21, 72, -64, 0.0175f, 0.002f, 0.014f);
-    // The front is swept to both sides from the parting.
+/// Makes long, smooth hair that falls over the back, parted at the side.
+Surface LongHair() {
+    const Field back = Ellipsoid({0, -0.090f, -0.058f}, {0.1000f, 0.1500f, 0.0500f});
+    const Field volume = SmoothUnion(
+        0.06f, {Scalp(0.013f), Ellipsoid({0, -0.020f, -0.030f}, {0.1040f, 0.0900f, 0.0880f}), back});
+    std::vector<HairLock> locks;
+    AddHangingLocks(locks, 21, 72, -64, 0.0175f, 0.002f, 0.014f);
+    // Add the hair in front, which is swept to both sides of the parting.
     for (int i = 0; i < 5; ++i) {
         const float t = i / 4.0f;
         locks.push_back({{24, 72 - 16 * t}, {-74 + 4 * t, -20 - 26 * t}, 0.0150f, 0.002f, -12 + 6 * t});
         locks.push_back({{26, 72 - 14 * t}, {72 - 2 * t, -22 - 28 * t}, 0.0145f, 0.002f, 6});
     }
-    return Styled(volume, locks, FaceWindow(0.072f, 0.082f), -0.200f, 480);
+    return MakeHair(volume, locks, FaceWindow(0.072f, 0.082f), -0.200f, 480);
 }
 
-/// Combed back into a tail that hangs from the back of the head.
+/// Makes hair that is combed back into a ponytail.
 Surface Ponytail() {
     const Field volume = Scalp(0.008f);
-    std::vector<Lock> locks;
-    Comb(locks, 24, {180, 26}, 8, 0.0165f);
+    std::vector<HairLock> locks;
+    AddCombedLocks(locks, 24, {180, 26}, 8, 0.0165f);
     for (const float side : {-1.0f, 1.0f})
         locks.push_back({{side * 34, 44}, {side * 72, -16}, 0.0060f, 0.004f, side * 6});
-    // It lies against the head down to below the edge of hats.
-    const Field tail = Strand({{{0, 0.066f, -0.104f}, 0.020f},
-                               {{0, 0.074f, -0.134f}, 0.026f},
-                               {{0, 0.034f, -0.154f}, 0.036f},
-                               {{0, -0.036f, -0.148f}, 0.040f},
-                               {{0, -0.112f, -0.140f}, 0.031f},
-                               {{0, -0.180f, -0.134f}, 0.012f}});
+    // Let the ponytail touch the head below the edge of hats, too. Otherwise, it would look detached while a
+    // hat covers its upper end.
+    const Field tail = SmoothTube({{{0, 0.066f, -0.104f}, 0.020f},
+                                   {{0, 0.074f, -0.134f}, 0.026f},
+                                   {{0, 0.034f, -0.154f}, 0.036f},
+                                   {{0, -0.036f, -0.148f}, 0.040f},
+                                   {{0, -0.112f, -0.140f}, 0.031f},
+                                   {{0, -0.180f, -0.134f}, 0.012f}});
     const Field combed = Emboss(tail, [](Vector3 p) {
-        return 0.0040f * std::sin(std::atan2(p.x, p.z + 0.145f) * 7 + p.y * 14) * Step(-0.16f, -0.09f, p.y);
+        return 0.0040f * std::sin(std::atan2(p.x, p.z + 0.145f) * 7 + p.y * 14) *
+               SmoothStep(-0.16f, -0.09f, p.y);
     });
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.052f, 380, Combed, HeadField({}))
-        .Append(Rolled(combed, {{-0.08f, -0.21f, -0.24f}, {0.08f, 0.13f, -0.07f}}, 420));
+    return MakeHair(volume, locks, FaceWindow(0.074f, 0.080f), -0.052f, 380, Combed, HeadField({}))
+        .Append(SolidHair(combed, {{-0.08f, -0.21f, -0.24f}, {0.08f, 0.13f, -0.07f}}, 420));
 }
 
-/// Short all around, the fringe swept to one side.
-Surface Pixie() {
-    const Field volume = Join(0.03f, {Scalp(0.009f), Egg({0, 0.070f, -0.016f}, {0.082f, 0.064f, 0.088f})});
-    std::vector<Lock> locks;
-    Hang(locks, 21, 66, -14, 0.0165f, Shorn);
+/// Makes short hair with the fringe swept to one side.
+Surface PixieCut() {
+    const Field volume =
+        SmoothUnion(0.03f, {Scalp(0.009f), Ellipsoid({0, 0.070f, -0.016f}, {0.082f, 0.064f, 0.088f})});
+    std::vector<HairLock> locks;
+    AddHangingLocks(locks, 21, 66, -14, 0.0165f, Shorn);
     for (int i = 0; i < 7; ++i) {
         const float t = static_cast<float>(i) / 6;
         locks.push_back(
             {{34 - 4 * t, 78 - 12 * t}, {-62 + 74 * t, 12 + 14 * t}, 0.0135f, 0.003f, 8, 0.0060f});
         if (i < 4) locks.push_back({{40, 76 - 10 * t}, {70 - 10 * t, 4 - 10 * t}, 0.0130f, 0.003f, -6});
     }
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.050f, 400, 0, HeadField({}));
+    return MakeHair(volume, locks, FaceWindow(0.074f, 0.080f), -0.050f, 400, 0, HeadField({}));
 }
 
-/// To the shoulders, in soft waves, parted in the middle.
-Surface Waves() {
+/// Makes shoulder-length hair in soft waves, parted in the middle.
+Surface WavyHair() {
     const Field smooth =
-        Join(0.06f, {Scalp(0.016f), Egg({0, -0.040f, -0.034f}, {0.1120f, 0.1080f, 0.0900f})});
+        SmoothUnion(0.06f, {Scalp(0.016f), Ellipsoid({0, -0.040f, -0.034f}, {0.1120f, 0.1080f, 0.0900f})});
     const Field volume = Emboss(smooth, [](Vector3 p) {
-        return 0.0040f * std::sin(p.y * 95 + 2.2f * std::atan2(p.x, p.z)) * Step(0.06f, 0, p.y);
+        return 0.0040f * std::sin(p.y * 95 + 2.2f * std::atan2(p.x, p.z)) * SmoothStep(0.06f, 0, p.y);
     });
-    std::vector<Lock> locks;
-    Hang(locks, 19, 70, -55, 0.0195f, 0.001f, 0.012f);
+    std::vector<HairLock> locks;
+    AddHangingLocks(locks, 19, 70, -55, 0.0195f, 0.001f, 0.012f);
     for (int i = 0; i < 4; ++i) {
         const float t = static_cast<float>(i) / 3;
         for (const float side : {-1.0f, 1.0f})
@@ -169,38 +180,38 @@ Surface Waves() {
                              side * (9 - 4 * t),
                              0.0060f});
     }
-    return Styled(volume, locks, FaceWindow(0.072f, 0.080f), -0.100f, 440, 0.005f);
+    return MakeHair(volume, locks, FaceWindow(0.072f, 0.080f), -0.100f, 440, 0.005f);
 }
 
-/// Rolled up at the top of the back of the head; some hair stays out in front of the ears.
+/// Makes a bun high on the back of the head. Some hair hangs loosely in front of the ears.
 Surface Bun() {
     const Field volume = Scalp(0.008f);
-    std::vector<Lock> locks;
-    Comb(locks, 24, {180, 58}, 8, 0.0165f);
+    std::vector<HairLock> locks;
+    AddCombedLocks(locks, 24, {180, 58}, 8, 0.0165f);
     for (const float side : {-1.0f, 1.0f})
         locks.push_back({{side * 40, 42}, {side * 66, -28}, 0.0055f, 0.005f, side * 7});
     const Vector3 middle{0, 0.143f, -0.078f};
     const Field roll =
-        Emboss(Egg(middle, {0.047f, 0.040f, 0.045f}, Quaternion::Euler({-35, 0, 0})), [=](Vector3 p) {
+        Emboss(Ellipsoid(middle, {0.047f, 0.040f, 0.045f}, Quaternion::Euler({-35, 0, 0})), [=](Vector3 p) {
             const Vector3 q = p - middle;
             return 0.0008f * std::sin(std::atan2(q.x, q.z) * 3 + q.y * 110);
         });
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.052f, 380, Combed, HeadField({}))
-        .Append(Rolled(roll, {middle - Vector3::One() * 0.065f, middle + Vector3::One() * 0.065f}, 280));
+    return MakeHair(volume, locks, FaceWindow(0.074f, 0.080f), -0.052f, 380, Combed, HeadField({}))
+        .Append(SolidHair(roll, {middle - Vector3::One() * 0.065f, middle + Vector3::One() * 0.065f}, 280));
 }
 
-/// One on each side of the top, with a fringe.
+/// Makes two buns, one on each side of the top of the head, and a fringe.
 Surface TwoBuns() {
     const Field volume = Scalp(0.009f);
-    std::vector<Lock> locks;
+    std::vector<HairLock> locks;
     Surface buns;
     for (const int side : {-1, 1}) {
-        Comb(locks, 18, {side * 118.0f, 56}, 7, 0.0165f, side);
+        AddCombedLocks(locks, 18, {side * 118.0f, 56}, 7, 0.0165f, side);
         const Vector3 middle{side * 0.062f, 0.132f, -0.046f};
-        buns.Append(Rolled(Ball(middle, 0.036f),
-                           {middle - Vector3::One() * 0.05f, middle + Vector3::One() * 0.05f}, 220));
+        buns.Append(SolidHair(Ball(middle, 0.036f),
+                              {middle - Vector3::One() * 0.05f, middle + Vector3::One() * 0.05f}, 220));
         locks.push_back({{side * 46.0f, 40}, {side * 66.0f, -30}, 0.0075f, 0.004f, side * 5.0f});
-        // From the parting at the back.
+        // Add locks from the parting at the back of the head to the bun.
         for (int i = 0; i < 6; ++i)
             locks.push_back({{180 - side * 2.0f, -24 + 19.0f * i},
                              {side * 122.0f, 52},
@@ -211,21 +222,22 @@ Surface TwoBuns() {
                              0.4f,
                              0.008f});
     }
-    // What begins below the fringe would come through it in specks.
+    // Remove locks that begin below the fringe: they would poke through it and look like specks.
     std::erase_if(locks,
-                  [](const Lock& lock) { return std::fabs(lock.from.round) < 45 && lock.from.up > 15; });
-    Fringe(locks, 11, 47, 6.0f, 0.0185f);
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.052f, 360, Combed, HeadField({}))
+                  [](const HairLock& lock) { return std::fabs(lock.from.round) < 45 && lock.from.up > 15; });
+    AddFringe(locks, 11, 47, 6.0f, 0.0185f);
+    return MakeHair(volume, locks, FaceWindow(0.074f, 0.080f), -0.052f, 360, Combed, HeadField({}))
         .Append(buns);
 }
 
 // --- Men
 
-/// Short, swept up and to the side from the forehead; close at the temples.
+/// Makes short hair that is swept up and to the side from the forehead. It is close to the head at the
+/// temples.
 Surface Quiff() {
     const Field volume =
-        Join(0.03f, {Scalp(0.006f), Egg({0.006f, 0.092f, 0.016f}, {0.064f, 0.046f, 0.074f})});
-    std::vector<Lock> locks;
+        SmoothUnion(0.03f, {Scalp(0.006f), Ellipsoid({0.006f, 0.092f, 0.016f}, {0.064f, 0.046f, 0.074f})});
+    std::vector<HairLock> locks;
     for (int row = 0; row < 3; ++row) {
         for (int i = 0; i < 8; ++i) {
             const float round = -58 + 16.5f * i, up = 30 + 17 * row + 6 * std::cos(round * 0.03f);
@@ -239,51 +251,52 @@ Surface Quiff() {
                              0.012f});
         }
     }
-    Hang(locks, 17, 82, -4, 0.0165f, Shorn);
-    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.045f, 400, 0, HeadField(MaleHead()));
+    AddHangingLocks(locks, 17, 82, -4, 0.0165f, Shorn);
+    return MakeHair(volume, locks, FaceWindow(0.080f, 0.078f), -0.045f, 400, 0, HeadField(MaleHead()));
 }
 
-/// Cut short all over, with a rough top that falls forward.
-Surface Crop() {
-    const Field volume = Join(0.03f, {Scalp(0.005f), Egg({0, 0.082f, 0.004f}, {0.070f, 0.050f, 0.080f})});
-    std::vector<Lock> locks;
+/// Makes short hair with a rough top that falls forward.
+Surface CroppedHair() {
+    const Field volume =
+        SmoothUnion(0.03f, {Scalp(0.005f), Ellipsoid({0, 0.082f, 0.004f}, {0.070f, 0.050f, 0.080f})});
+    std::vector<HairLock> locks;
     for (int row = 0; row < 5; ++row) {
         const int count = row < 3 ? 7 + row % 2 : 9;
         for (int i = 0; i < count; ++i) {
             const float across = (i + 0.5f) / count * 2 - 1, round = across * (42 + 12 * row);
             const float up = 86 - 13 * row;
             locks.push_back(
-                {.from = {round * 1.2f + Shake(row * 9 + i, 6), up},
-                 .to = {round + Shake(row * 9 + i + 50, 9), std::max(up - 30, 20.0f) + Shake(i + row, 4)},
+                {.from = {round * 1.2f + Jitter(row * 9 + i, 6), up},
+                 .to = {round + Jitter(row * 9 + i + 50, 9), std::max(up - 30, 20.0f) + Jitter(i + row, 4)},
                  .width = 0.0145f,
                  .lift = 0.002f,
-                 .bow = Shake(i, 6),
+                 .bow = Jitter(i, 6),
                  .thick = 0.0060f,
                  .ends = 0.013f});
         }
     }
-    Hang(locks, 15, 84, 6, 0.0155f, Shorn);
-    return Styled(volume, locks, FaceWindow(0.074f, 0.077f), -0.045f, 400, 0, HeadField(MaleHead()));
+    AddHangingLocks(locks, 15, 84, 6, 0.0155f, Shorn);
+    return MakeHair(volume, locks, FaceWindow(0.074f, 0.077f), -0.045f, 400, 0, HeadField(MaleHead()));
 }
 
-/// Shorn.
-Surface Buzz() {
+/// Makes hair that is cut down to a few millimetres.
+Surface BuzzCut() {
     const Field volume = Scalp(0.0045f);
     Surface hair = HairCap(volume, FaceWindow(0.080f, 0.077f), -0.048f, 900, HeadField(MaleHead()));
-    // It lies this way and that, so that it doesn't shine like a ball.
+    // Vary the normals a little, so that the hair doesn't shine like a ball.
     Dice dice(900);
     for (Vector3& normal : hair.normals) normal = Unit(normal + dice.Direction() * 0.12f);
     return hair;
 }
 
-/// Parted at the side and combed over.
+/// Makes short hair that is parted at the side and combed over the head.
 Surface SideParting() {
     const Field volume =
-        Join(0.03f, {Scalp(0.007f), Egg({-0.008f, 0.084f, 0.000f}, {0.072f, 0.050f, 0.082f})});
-    std::vector<Lock> locks;
+        SmoothUnion(0.03f, {Scalp(0.007f), Ellipsoid({-0.008f, 0.084f, 0.000f}, {0.072f, 0.050f, 0.082f})});
+    std::vector<HairLock> locks;
     for (int i = 0; i < 11; ++i) {
         const float t = static_cast<float>(i) / 10;
-        // From the parting, which runs from the forehead to the crown.
+        // These locks begin at the parting, which runs from the forehead to the crown.
         locks.push_back({{40 + 54 * t, 38 + 36 * t},
                          {-48 - 52 * t, 40 - 20 * t},
                          0.0145f,
@@ -294,14 +307,15 @@ Surface SideParting() {
         if (i % 2 == 0)
             locks.push_back({{48 + 50 * t, 48 + 22 * t}, {74 + 30 * t, 14 - 8 * t}, 0.0140f, 0.001f, 0});
     }
-    Hang(locks, 17, 84, -8, 0.0165f, Shorn);
-    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 400, 0, HeadField(MaleHead()));
+    AddHangingLocks(locks, 17, 84, -8, 0.0165f, Shorn);
+    return MakeHair(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 400, 0, HeadField(MaleHead()));
 }
 
-/// Combed back from the forehead, down to the collar.
-Surface Swept() {
-    const Field volume = Join(0.04f, {Scalp(0.010f), Egg({0, 0.010f, -0.050f}, {0.086f, 0.088f, 0.080f})});
-    std::vector<Lock> locks;
+/// Makes hair that is combed back from the forehead and reaches down to the collar.
+Surface SweptHair() {
+    const Field volume =
+        SmoothUnion(0.04f, {Scalp(0.010f), Ellipsoid({0, 0.010f, -0.050f}, {0.086f, 0.088f, 0.080f})});
+    std::vector<HairLock> locks;
     for (int i = 0; i < 15; ++i) {
         const float across = static_cast<float>(i) / 7 - 1, round = across * 92, back = std::fabs(across);
         locks.push_back({{round, 46 - 36 * back * back},
@@ -312,19 +326,20 @@ Surface Swept() {
                          0.0030f,
                          0.12f});
     }
-    Hang(locks, 13, 108, -42, 0.0180f, 0, 0.010f);
-    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.062f, 420);
+    AddHangingLocks(locks, 13, 108, -42, 0.0180f, 0, 0.010f);
+    return MakeHair(volume, locks, FaceWindow(0.080f, 0.078f), -0.062f, 420);
 }
 
-/// Falls to both sides of the forehead from a middle parting.
-Surface Curtains() {
-    const Field volume = Join(0.03f, {Scalp(0.011f), Egg({0, 0.070f, 0.000f}, {0.084f, 0.062f, 0.086f})});
-    std::vector<Lock> locks;
+/// Makes hair that falls to both sides of the forehead from a middle parting.
+Surface CurtainHair() {
+    const Field volume =
+        SmoothUnion(0.03f, {Scalp(0.011f), Ellipsoid({0, 0.070f, 0.000f}, {0.084f, 0.062f, 0.086f})});
+    std::vector<HairLock> locks;
     for (int i = 0; i < 6; ++i) {
         const float t = static_cast<float>(i) / 5;
         for (const float side : {-1.0f, 1.0f})
             locks.push_back({{side * 4, 52 + 28 * t},
-                             {side * (40 + 38 * t), 14 - 10 * t + Shake(i, 2)},
+                             {side * (40 + 38 * t), 14 - 10 * t + Jitter(i, 2)},
                              0.0145f,
                              0.005f,
                              side * (14 - 8 * t),
@@ -332,51 +347,53 @@ Surface Curtains() {
                              0.45f,
                              0.028f - 0.018f * t});
     }
-    Hang(locks, 17, 84, -10, 0.0165f, Shorn);
-    return Styled(volume, locks, FaceWindow(0.078f, 0.078f), -0.052f, 400, 0, HeadField(MaleHead()));
+    AddHangingLocks(locks, 17, 84, -10, 0.0165f, Shorn);
+    return MakeHair(volume, locks, FaceWindow(0.078f, 0.078f), -0.052f, 400, 0, HeadField(MaleHead()));
 }
 
-/// Tied up at the crown, the sides short.
+/// Makes hair that is tied up at the crown and short at the sides.
 Surface TopKnot() {
     const Field volume = Scalp(0.007f);
-    std::vector<Lock> locks;
-    Comb(locks, 22, {180, 62}, 8, 0.0165f);
+    std::vector<HairLock> locks;
+    AddCombedLocks(locks, 22, {180, 62}, 8, 0.0165f);
     const Vector3 middle{0, 0.138f, -0.068f};
-    const Field roll = Egg(middle, {0.029f, 0.028f, 0.029f});
-    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 380, Combed, HeadField(MaleHead()))
-        .Append(Rolled(roll, {middle - Vector3::One() * 0.045f, middle + Vector3::One() * 0.045f}, 220));
+    const Field roll = Ellipsoid(middle, {0.029f, 0.028f, 0.029f});
+    return MakeHair(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 380, Combed, HeadField(MaleHead()))
+        .Append(SolidHair(roll, {middle - Vector3::One() * 0.045f, middle + Vector3::One() * 0.045f}, 220));
 }
 
-/// A head full of curls.
-Surface Curls(float size, float low, int count) {
+/// Makes a head full of curls. `size` is roughly the radius of a curl and `low` the height of the lowest
+/// ones, in metres.
+Surface CurlyHair(float size, float low, int count) {
     const Field volume = Scalp(size * 0.55f), face = FaceWindow(0.072f, 0.078f);
     std::vector<Field> balls{Scalp(size * 0.35f)};
     for (int i = 0; i < count; ++i) {
         const float height = 1 - 2 * (i + 0.5f) / static_cast<float>(count), turn = i * 2.3999632f,
                     level = std::sqrt(1 - height * height);
         const Vector3 way{std::sin(turn) * level, height, std::cos(turn) * level};
-        const Vector3 place = Vector3{0, 0.034f, -0.020f} +
-                              way * (Vector3{0.086f, 0.090f, 0.098f} + Vector3::One() * (size * 0.5f));
-        const bool before = place.z > 0.01f && place.y < 0.078f - 0.30f * std::fabs(place.x);
-        if (before || place.y < low + 0.5f * std::max(place.z, 0.0f)) continue;
+        const Vector3 position = Vector3{0, 0.034f, -0.020f} +
+                                 way * (Vector3{0.086f, 0.090f, 0.098f} + Vector3::One() * (size * 0.5f));
+        const bool before = position.z > 0.01f && position.y < 0.078f - 0.30f * std::fabs(position.x);
+        if (before || position.y < low + 0.5f * std::max(position.z, 0.0f)) continue;
         balls.push_back(
-            Ball(place + Vector3{Shake(i, 0.004f), Shake(i + 300, 0.004f), Shake(i + 600, 0.004f)},
+            Ball(position + Vector3{Jitter(i, 0.004f), Jitter(i + 300, 0.004f), Jitter(i + 600, 0.004f)},
                  size * (0.62f + 0.22f * Random(static_cast<uint32_t>(i)))));
     }
-    // Long ones hide the ears, which would look out between them.
+    // If the curls are long, cover the ears with hair, too. Otherwise, the ears would show between the curls.
     if (low < -0.05f) {
         for (const float side : {-1.0f, 1.0f})
-            balls.push_back(Egg({side * 0.096f, -0.014f, -0.006f}, {0.022f, 0.042f, 0.030f}));
+            balls.push_back(Ellipsoid({side * 0.096f, -0.014f, -0.006f}, {0.022f, 0.042f, 0.030f}));
     }
-    const Field curls = Carve(0.006f, Join(0.55f * size, std::move(balls)), face);
+    const Field curls = SmoothDifference(0.006f, SmoothUnion(0.55f * size, std::move(balls)), face);
     Surface hair = Polygonise(curls, {{-0.15f, -0.16f, -0.17f}, {0.15f, 0.18f, 0.14f}}, 0.0048f);
     Simplify(hair, {.triangles = 1450});
     SnapTo(curls, hair, 0.003f);
-    // The light falls on the hair as a whole more than on each curl, or those that shine look like patches.
+    // Blend the normals of the curls with those of the whole hair. Otherwise, curls that face the light would
+    // look like bright patches.
     for (size_t i = 0; i < hair.VertexCount(); ++i)
-        hair.normals[i] = Unit(Lerp(hair.normals[i], Slope(volume, hair.positions[i]), 0.6f));
+        hair.normals[i] = Unit(Lerp(hair.normals[i], NormalAt(volume, hair.positions[i]), 0.6f));
     return hair.Paint([&](Vector3 p, Vector3) {
-        const float out = Step(-0.004f, size * 0.5f, volume(p)), value = 0.55f + 0.36f * out;
+        const float out = SmoothStep(-0.004f, size * 0.5f, volume(p)), value = 0.55f + 0.36f * out;
         return Colour{value, value, value, 0.5f + 0.5f * out};
     });
 }
@@ -384,33 +401,33 @@ Surface ShortCurls() {
     const Surface cap =
         HairCap(Scalp(0.005f), FaceWindow(0.072f, 0.078f), -0.045f, 400, HeadField(MaleHead()));
     const auto above = [](Vector3 p) { return p.y + 0.020f; };
-    return Curls(0.021f, -0.014f, 130).Append(Cut(cap, above).first);
+    return CurlyHair(0.021f, -0.014f, 130).Append(Cut(cap, above).first);
 }
-Surface FullCurls() { return Curls(0.029f, -0.060f, 120); }
+Surface FullCurls() { return CurlyHair(0.029f, -0.060f, 120); }
 
 }  // namespace
 
 const std::vector<HairStyle>& FemaleHair() {
     static const std::vector<HairStyle> styles{
-        {"bob", Bob},     {"long", Long},   {"ponytail", Ponytail}, {"curls", FullCurls},
-        {"pixie", Pixie}, {"waves", Waves}, {"bun", Bun},           {"two_buns", TwoBuns}};
+        {"bob", BobCut},     {"long", LongHair},  {"ponytail", Ponytail}, {"curls", FullCurls},
+        {"pixie", PixieCut}, {"waves", WavyHair}, {"bun", Bun},           {"two_buns", TwoBuns}};
     return styles;
 }
 
 const std::vector<HairStyle>& MaleHair() {
-    static const std::vector<HairStyle> styles{{"quiff", Quiff},       {"crop", Crop},
-                                               {"curls", ShortCurls},  {"buzz", Buzz},
-                                               {"swept", Swept},       {"side_parting", SideParting},
-                                               {"curtains", Curtains}, {"bun", TopKnot}};
+    static const std::vector<HairStyle> styles{
+        {"quiff", Quiff},     {"crop", CroppedHair},         {"curls", ShortCurls},     {"buzz", BuzzCut},
+        {"swept", SweptHair}, {"side_parting", SideParting}, {"curtains", CurtainHair}, {"bun", TopKnot}};
     return styles;
 }
 
-void BindHair(Surface& hair, const Skeleton& skeleton, const Build& build) {
+void BindHair(Surface& hair, const Skeleton& skeleton, const BodyMeasures& measures) {
     const auto head = static_cast<uint16_t>(skeleton.Find("head01")),
                chest = static_cast<uint16_t>(skeleton.Find("chest"));
     hair.weights.clear();
-    for (const Vector3& place : hair.positions) {
-        const float lies = 0.9f * Step(-0.100f, -0.230f, (place.y - build.headMiddle.y) / build.headScale);
+    for (const Vector3& position : hair.positions) {
+        const float lies =
+            0.9f * SmoothStep(-0.100f, -0.230f, (position.y - measures.headMiddle.y) / measures.headScale);
         hair.weights.push_back({{head, chest}, {1 - lies, lies, 0, 0}});
     }
 }

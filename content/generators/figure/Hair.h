@@ -13,11 +13,13 @@ struct HairStyle {
     Surface (*make)();
 };
 
-/// In the head's own space, in shades of grey: a material's colour makes it blond or black.
+/// The next two functions return all hair styles. The hair is in head space. It is grey, so that its material
+/// can make it blond or black.
 const std::vector<HairStyle>& FemaleHair();
 const std::vector<HairStyle>& MaleHair();
 
-/// For hair in the figure's space: what lies on the back stays there when the head turns.
-void BindHair(Surface& hair, const Skeleton& skeleton, const Build& build);
+/// Sets the bone weights of hair in the figure's space. Hair that lies on the back stays there when the head
+/// turns.
+void BindHair(Surface& hair, const Skeleton& skeleton, const BodyMeasures& measures);
 
 }  // namespace content

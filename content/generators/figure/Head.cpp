@@ -12,24 +12,26 @@ namespace content {
 
 namespace {
 
-/// The skin in front of a place, seen from the front.
-Vector3 OnFace(const Field& field, float x, float y) {
-    Vector3 place{x, y, 0.16f};
-    for (int step = 0; step < 40; ++step) place.z -= field(place) * 0.9f;
-    return place;
+/// Returns the point on the face that is visible at (x, y) from the front.
+Vector3 PointOnFace(const Field& field, float x, float y) {
+    Vector3 position{x, y, 0.16f};
+    for (int step = 0; step < 40; ++step) position.z -= field(position) * 0.9f;
+    return position;
 }
 
-/// The lid's skin in a direction from the eye's middle.
-Vector3 OnLid(const HeadShape& shape, const Field& field, float aside, float up) {
+/// Returns the point on the closed eyelid in the direction (`aside`, `up`) from the centre of the eyeball.
+/// The angles are those of EyeAngles.
+Vector3 PointOnLid(const HeadShape& shape, const Field& field, float aside, float up) {
     float distance = shape.eyeRadius + 0.015f;
-    for (int step = 0; step < 30; ++step) distance -= field(ToPlace(shape, {aside, up, distance})) * 0.8f;
-    return ToPlace(shape, {aside, up, distance});
+    for (int step = 0; step < 30; ++step)
+        distance -= field(FromEyeAngles(shape, {aside, up, distance})) * 0.8f;
+    return FromEyeAngles(shape, {aside, up, distance});
 }
 
-/// Below zero inside the opening of either eye.
-float EyeHole(const HeadShape& shape, Vector3 place) {
-    const EyeAngles at = FromEye(shape, place);
-    if (place.z < shape.eye.z || std::fabs(at.aside) > 1.2f) return 1;
+/// Returns a negative value inside the opening between the eyelids, for both eyes.
+float EyeHole(const HeadShape& shape, Vector3 position) {
+    const EyeAngles at = ToEyeAngles(shape, position);
+    if (position.z < shape.eye.z || std::fabs(at.aside) > 1.2f) return 1;
     const float middle = shape.eyeSlant * at.aside;
     const float height = at.up > middle ? shape.eyeUp : shape.eyeDown;
     const float width = at.aside > 0 ? shape.eyeOuter : shape.eyeInner;
@@ -37,58 +39,61 @@ float EyeHole(const HeadShape& shape, Vector3 place) {
            std::pow(std::fabs(at.up - middle) / height, 1 / 0.75f) - 1;
 }
 
-/// The lips are cut open this far, and closed again afterwards, so that the line between them gets its own
-/// edges.
+/// Half the height, in metres, of a temporary gap between the lips. The mouth is cut open and then closed
+/// again, so that triangles have edges along the line between the lips.
 constexpr float Parted = 0.0026f;
 
-/// How far around a place others hide it from the sky.
+/// Reach of the skin's ambient occlusion, in metres: parts of the skin that are closer together than this
+/// darken each other.
 constexpr float SkinShade = 0.022f;
 
-float MouthHole(const HeadShape& shape, Vector3 place) {
-    if (place.z < 0.05f) return 1;
-    const float across = place.x / shape.mouthWidth;
-    const float up = (place.y - MouthLine(shape, place.x)) / Parted;
+float MouthHole(const HeadShape& shape, Vector3 position) {
+    if (position.z < 0.05f) return 1;
+    const float across = position.x / shape.mouthWidth;
+    const float up = (position.y - MouthLine(shape, position.x)) / Parted;
     return across * across + std::pow(std::fabs(up), 1.5f) - 1;
 }
 
-float EarNearness(Vector3 place) {
-    return Bump(Distance({std::fabs(place.x), place.y, place.z}, {0.098f, -0.010f, -0.012f}), 0.038f);
+float EarNearness(Vector3 position) {
+    return Falloff(Distance({std::fabs(position.x), position.y, position.z}, {0.098f, -0.010f, -0.012f}),
+                   0.038f);
 }
 
-/// How long an edge may be: short where the face moves.
-float Detail(const HeadShape& shape, Vector3 place) {
-    const EyeAngles eye = FromEye(shape, place);
-    const float lids = std::fabs(eye.distance - shape.eyeRadius) < 0.012f && place.z > 0.05f
-                           ? std::max(std::fabs(EyeHole(shape, place)), 0.0f)
+/// Returns how long the edges of triangles may be at a position, in metres: short where the face moves.
+float LongestEdge(const HeadShape& shape, Vector3 position) {
+    const EyeAngles eye = ToEyeAngles(shape, position);
+    const float lids = std::fabs(eye.distance - shape.eyeRadius) < 0.012f && position.z > 0.05f
+                           ? std::max(std::fabs(EyeHole(shape, position)), 0.0f)
                            : 9.0f;
-    const float mouth = Distance({place.x * 0.6f, place.y, place.z}, {0, -shape.mouth, 0.080f}) / 0.03f;
-    const float nose = Distance(place, {0, -shape.noseLength, 0.09f}) / 0.03f;
-    const float lips = Distance({place.x * 0.4f, place.y, place.z}, {0, -shape.mouth, 0.080f});
+    const float mouth =
+        Distance({position.x * 0.6f, position.y, position.z}, {0, -shape.mouth, 0.080f}) / 0.03f;
+    const float nose = Distance(position, {0, -shape.noseLength, 0.09f}) / 0.03f;
+    const float lips = Distance({position.x * 0.4f, position.y, position.z}, {0, -shape.mouth, 0.080f});
     const float nearest = std::min({lids, mouth, nose});
-    const bool throat = place.y < -0.045f && place.y > -0.135f;
-    const float face = EarNearness(place) > 0                           ? 0.009f
-                       : throat || (place.z > 0.01f && place.y < 0.05f) ? 0.016f
-                                                                        : 0.040f;
-    return lips < 0.011f ? 0.0032f : 0.0046f + (face - 0.0046f) * Step(0.2f, 2.0f, nearest);
+    const bool throat = position.y < -0.045f && position.y > -0.135f;
+    const float face = EarNearness(position) > 0                              ? 0.009f
+                       : throat || (position.z > 0.01f && position.y < 0.05f) ? 0.016f
+                                                                              : 0.040f;
+    return lips < 0.011f ? 0.0032f : 0.0046f + (face - 0.0046f) * SmoothStep(0.2f, 2.0f, nearest);
 }
 
 Surface Skin(const HeadShape& shape, const Field& field) {
     Surface skin = Polygonise(field, {{-0.112f, -0.18f, -0.135f}, {0.112f, 0.135f, 0.125f}}, 0.0030f);
     Simplify(skin, {.triangles = 1800,
-                    .longestEdge = [&](Vector3 p) { return Detail(shape, p); },
+                    .longestEdge = [&](Vector3 p) { return LongestEdge(shape, p); },
                     .importance = [](Vector3 p) { return 1 + 12 * EarNearness(p); }});
     Relax(field, skin, 2);
     return skin;
 }
 
-/// Which of a surface's borders lies around a place.
-std::vector<uint32_t> BorderAround(const Surface& surface, Vector3 place) {
+/// Returns the open border whose centre is nearest to a position.
+std::vector<uint32_t> BorderAround(const Surface& surface, Vector3 position) {
     std::vector<uint32_t> nearest;
     float least = 1e9f;
     for (const auto& border : Borders(surface)) {
         Vector3 sum;
         for (const uint32_t vertex : border) sum += surface.positions[vertex];
-        const float distance = Distance(sum / static_cast<float>(border.size()), place);
+        const float distance = Distance(sum / static_cast<float>(border.size()), position);
         if (distance < least) {
             least = distance;
             nearest = border;
@@ -101,14 +106,15 @@ void TurnLidsIn(const HeadShape& shape, Surface& face) {
     for (const float side : {1.0f, -1.0f}) {
         const Vector3 middle{shape.eye.x * side, shape.eye.y, shape.eye.z};
         const auto edge = BorderAround(face, middle + Vector3{0, 0, shape.eyeRadius});
-        Extend(face, edge,
-               [&](Vector3 p) { return middle + (p - middle).Normalised() * (shape.eyeRadius - 0.0002f); });
+        ExtendBorder(face, edge, [&](Vector3 p) {
+            return middle + (p - middle).Normalised() * (shape.eyeRadius - 0.0002f);
+        });
     }
 }
 
 void CloseLips(const HeadShape& shape, const Field& field, Surface& face) {
     const auto edge = BorderAround(face, {0, -shape.mouth, 0.082f});
-    std::vector<float> sideOf(face.VertexCount(), 0);  // of the edge's vertices: 1 above the line, -1 below
+    std::vector<float> sideOf(face.VertexCount(), 0);  // vertices of `edge`: 1 above the mouth line, -1 below
     for (const uint32_t vertex : edge) {
         const Vector3 p = face.positions[vertex];
         sideOf[vertex] = p.y > MouthLine(shape, p.x) ? 1.0f : -1.0f;
@@ -119,12 +125,12 @@ void CloseLips(const HeadShape& shape, const Field& field, Surface& face) {
         const float across = p.x / shape.mouthWidth;
         const float open = Parted * std::pow(std::max(1 - across * across, 0.0f), 1 / 1.5f);
         if (p.z < 0.05f || std::fabs(gap) > 0.012f || sideOf[i] != 0) continue;
-        p.y -= std::copysign(open * (1 - Step(0, 0.012f, std::fabs(gap))), gap);
+        p.y -= std::copysign(open * (1 - SmoothStep(0, 0.012f, std::fabs(gap))), gap);
     }
     const auto close = [&] {
         for (const uint32_t vertex : edge) {
             Vector3& p = face.positions[vertex];
-            p = OnFace(field, p.x, MouthLine(shape, p.x) + sideOf[vertex] * 0.00006f);
+            p = PointOnFace(field, p.x, MouthLine(shape, p.x) + sideOf[vertex] * 0.00006f);
         }
     };
     close();
@@ -132,20 +138,21 @@ void CloseLips(const HeadShape& shape, const Field& field, Surface& face) {
     for (int round = 0; round < 4; ++round) {
         close();
         Relax(field, face, 1,
-              [&](Vector3 p) { return Bump(p.y + shape.mouth, 0.015f) * Step(0.06f, 0.07f, p.z); });
+              [&](Vector3 p) { return Falloff(p.y + shape.mouth, 0.015f) * SmoothStep(0.06f, 0.07f, p.z); });
     }
     close();
 }
 
-/// The hollow behind the lips. Gives its first ring, right behind them.
+/// Adds the hollow of the mouth. Returns its first ring of vertices, right behind the lips.
 std::vector<uint32_t> AddMouth(const HeadShape& shape, Surface& face) {
     auto edge = BorderAround(face, {0, -shape.mouth, 0.082f});
     const auto deeper = [&](float back, float wide, float open) {
-        edge = Extend(face, edge, [=, &shape](Vector3 p) {
+        edge = ExtendBorder(face, edge, [=, &shape](Vector3 p) {
             const float side = p.y > MouthLine(shape, p.x) ? 1.0f : -1.0f;
             const float across = p.x / shape.mouthWidth;
             const float arch = std::pow(std::max(1 - across * across, 0.0f), 0.3f);
-            // Each side of the line keeps to its lip, also where the mouth opens.
+            // Leave each vertex on its side of the line between the lips. When the mouth opens, vertices
+            // above the line stay with the upper lip, and vertices below it with the lower lip.
             return Vector3{p.x * wide, MouthLine(shape, p.x * wide) + side * open * arch, p.z - back};
         });
     };
@@ -153,92 +160,100 @@ std::vector<uint32_t> AddMouth(const HeadShape& shape, Surface& face) {
     const std::vector<uint32_t> behindLips = edge;
     deeper(0.0060f, 1.0f, 0.0070f);
     deeper(0.0250f, 0.9f, 0.0090f);
-    Fill(face, edge);
+    FillHole(face, edge);
     return behindLips;
 }
 
 Colour SkinColour(const HeadShape& shape, Vector3 p) {
     const Colour blush{0.810f, 0.480f, 0.405f, 1};
     const Vector3 side{std::fabs(p.x), p.y, p.z};
-    const float cheek = Bump(Distance(side, {0.047f, -0.034f, 0.066f}), 0.030f) * shape.blush;
-    const float nose = Bump(Distance(side, {0, -shape.noseLength, 0.1f}), 0.016f) * 0.25f;
-    const float ear = Bump(Distance(side, {0.098f, -0.010f, -0.01f}), 0.035f) * 0.5f;
+    const float cheek = Falloff(Distance(side, {0.047f, -0.034f, 0.066f}), 0.030f) * shape.blush;
+    const float nose = Falloff(Distance(side, {0, -shape.noseLength, 0.1f}), 0.016f) * 0.25f;
+    const float ear = Falloff(Distance(side, {0.098f, -0.010f, -0.01f}), 0.035f) * 0.5f;
     const Colour colour = Lerp(SkinTone, blush, std::max({cheek, nose, ear}));
-    // The fold of the upper lid.
-    const EyeAngles eye = FromEye(shape, p);
-    const float above = eye.up - UpperLid(shape, eye.aside), lid = Bump(above - 0.10f, 0.26f) *
-                                                                   Step(1.25f, 0.6f, std::fabs(eye.aside)) *
-                                                                   Step(0.050f, 0.060f, p.z);
+    // Darken the fold of the upper lid.
+    const EyeAngles eye = ToEyeAngles(shape, p);
+    const float above = eye.up - UpperLid(shape, eye.aside),
+                lid = Falloff(above - 0.10f, 0.26f) * SmoothStep(1.25f, 0.6f, std::fabs(eye.aside)) *
+                      SmoothStep(0.050f, 0.060f, p.z);
     return Lerp(colour, Colour{0.600f, 0.395f, 0.330f, 1}, 0.55f * lid);
 }
 
-/// Below zero on the lips.
+/// Returns a negative value on the lips.
 float LipOutline(const HeadShape& shape, Vector3 p) {
     if (p.z < 0.05f) return 1;
     const float across = p.x / (shape.mouthWidth * 1.03f);
     const float up = p.y - MouthLine(shape, p.x);
-    const float bow = 1 - 0.16f * Bump(p.x, 0.005f);  // the dip in the middle of the upper lip
+    const float bow = 1 - 0.16f * Falloff(p.x, 0.005f);  // the dip in the middle of the upper lip
     const float height = up > 0 ? shape.lips * 1.35f * bow : shape.lips * 1.65f;
     return across * across + std::pow(std::fabs(up) / height, 1.6f) - 1;
 }
 
-/// Of what was turned inwards at lids and lips.
+/// Returns the colour of surfaces that are turned inwards: the rims of the eyelids and the mouth.
 Colour InnerColour(const HeadShape& shape, Vector3 p) {
     if (p.y < -0.03f) return {0.42f, 0.13f, 0.13f, 1};
-    const EyeAngles at = FromEye(shape, p);
+    const EyeAngles at = ToEyeAngles(shape, p);
     const Colour rim{0.74f, 0.51f, 0.44f, 1}, lashRoots{0.22f, 0.12f, 0.10f, 1};
-    return at.up > shape.eyeSlant * at.aside ? Lerp(rim, lashRoots, Step(-0.55f, -0.1f, at.aside)) : rim;
+    return at.up > shape.eyeSlant * at.aside ? Lerp(rim, lashRoots, SmoothStep(-0.55f, -0.1f, at.aside))
+                                             : rim;
 }
 
-/// Normals of the skin come from its field, those of lids' edges and mouth from their triangles. Gives the
-/// lips.
-Surface Finish(const HeadShape& shape, const Field& field, Surface& face, size_t skinVertices,
-               const std::vector<uint32_t>& behindLips) {
+/// Sets the normals and colours of a face, then cuts off the lips and returns them. The first `skinVertices`
+/// vertices are skin and keep their normals. The others are in the mouth and at the rims of the eyelids;
+/// their normals are calculated from the triangles.
+Surface PaintAndSplitFace(const HeadShape& shape, const Field& field, Surface& face, size_t skinVertices,
+                          const std::vector<uint32_t>& behindLips) {
     const std::vector<Vector3> skin(face.normals.begin(),
                                     face.normals.begin() + static_cast<long>(skinVertices));
-    face.Smooth();
+    face.ComputeNormals();
     std::copy(skin.begin(), skin.end(), face.normals.begin());
     face.colours.resize(face.VertexCount());
     for (size_t i = 0; i < face.VertexCount(); ++i) {
         face.colours[i] =
             i < skinVertices ? SkinColour(shape, face.positions[i]) : InnerColour(shape, face.positions[i]);
     }
-    Shade(face, field, SkinShade);
+    ShadeFolds(face, field, SkinShade);
     for (size_t i = skinVertices; i < face.VertexCount(); ++i)
         face.colours[i].a = face.positions[i].y > -0.03f ? 0.7f : 0.15f;
-    // Whatever shows between closed lips looks like lips in the shade.
+    // Colour the vertices right behind the lips like shaded lips, because they may show while the mouth is
+    // closed.
     for (const uint32_t vertex : behindLips) face.colours[vertex] = {0.40f, 0.17f, 0.16f, 0.6f};
-    // The lips get an outline of their own, so that their colour ends cleanly.
+    // Cut the lips out, so that their colour ends at a sharp line.
     auto [lips, rest] = Cut(std::move(face), [&](Vector3 p) { return LipOutline(shape, p); });
     const Colour red = Lerp(SkinTone, Colour{0.740f, 0.415f, 0.370f, 1}, shape.red),
                  line = Lerp(Colour{0.600f, 0.385f, 0.320f, 1}, Colour{0.520f, 0.235f, 0.210f, 1}, shape.red);
     for (size_t i = 0; i < lips.VertexCount(); ++i) {
         const Vector3 p = lips.positions[i];
         if (lips.colours[i].g <= 0.5f) continue;
-        const Colour lip = Lerp(lips.colours[i], red, 0.5f + 0.5f * Step(0, -0.5f, LipOutline(shape, p)));
-        lips.colours[i] = Lerp(lip, line, Bump(p.y - MouthLine(shape, p.x), 0.0036f));
+        const Colour lip =
+            Lerp(lips.colours[i], red, 0.5f + 0.5f * SmoothStep(0, -0.5f, LipOutline(shape, p)));
+        lips.colours[i] = Lerp(lip, line, Falloff(p.y - MouthLine(shape, p.x), 0.0036f));
     }
     face = std::move(rest);
     return lips;
 }
 
-constexpr float Pupil = 0.19f, Iris = 0.50f;  // as angles from the middle of the ball
+constexpr float Pupil = 0.19f, Iris = 0.50f;  // angles from the centre of the eyeball, in radians
 
-/// Pupil and white.
-Colour BallColour(float angle, Vector3 direction) {
+/// Returns the colour of the eyeball at an angle from its axis: the colour of the pupil or of the white. The
+/// iris is a separate mesh.
+Colour EyeballColour(float angle, Vector3 direction) {
     if (angle < Pupil + 0.01f) return {0.05f, 0.035f, 0.04f, 1};
-    // The upper lid throws its shade on the white.
+    // The upper lid casts a shadow on the white.
     return Lerp(Colour{0.97f, 0.96f, 0.95f, 1}, Colour{0.66f, 0.64f, 0.70f, 1},
-                Step(0.15f, 0.55f, direction.y));
+                SmoothStep(0.15f, 0.55f, direction.y));
 }
 
-/// Dark at the top and around, as if light fell through from above.
+/// Returns the brightness of the iris: dark at the top and along its edge, as if light fell through it from
+/// above.
 Colour IrisColour(float angle, Vector3 direction) {
-    const float light = angle < 0.455f ? Lerp(0.34f, 1.0f, Step(-0.30f, 0.25f, -direction.y)) : 0.24f;
+    const float light = angle < 0.455f ? Lerp(0.34f, 1.0f, SmoothStep(-0.30f, 0.25f, -direction.y)) : 0.24f;
     return {light, light, light, 1};
 }
 
-/// A disc on the ball around `axis`, coloured ring by ring; equal angles in a row give a hard edge.
+/// Adds a curved disc that lies on the eyeball, centred on `axis`. It has a ring of vertices at each of
+/// `angles`, which are measured from the axis in radians. The same angle twice makes a sharp edge between two
+/// colours.
 void AddCap(Surface& surface, Vector3 middle, float radius, Vector3 axis, const std::vector<float>& angles,
             const std::function<Colour(float, Vector3)>& colour) {
     constexpr int Sides = 16;
@@ -272,8 +287,8 @@ void AddEyes(const HeadShape& shape, Head& head) {
                              Colour (*colour)(float, Vector3)) {
             AddCap(surface, middle, shape.eyeRadius + raised, axis, angles, colour);
         };
-        cap(head.eyes, 0, {0, 0, 1}, {0, Pupil}, BallColour);
-        cap(head.eyes, 0, {0, 0, 1}, {Iris, 1.0f}, BallColour);
+        cap(head.eyes, 0, {0, 0, 1}, {0, Pupil}, EyeballColour);
+        cap(head.eyes, 0, {0, 0, 1}, {Iris, 1.0f}, EyeballColour);
         cap(head.irises, 0, {0, 0, 1}, {Pupil, 0.455f, 0.455f, Iris}, IrisColour);
         const auto white = [](float, Vector3) { return Colour::White(); };
         cap(head.eyes, 0.0004f, {0.20f, 0.24f, 1}, {0, 0.105f}, white);
@@ -282,7 +297,7 @@ void AddEyes(const HeadShape& shape, Head& head) {
 }
 
 Surface Lashes(const HeadShape& shape, const Field& field) {
-    std::vector<Rib> ribs;
+    std::vector<CrossSection> sections;
     constexpr int Count = 11;
     const float from = -shape.eyeInner * 0.62f, to = shape.eyeOuter * 1.12f;
     for (int i = 0; i <= Count; ++i) {
@@ -290,13 +305,14 @@ Surface Lashes(const HeadShape& shape, const Field& field) {
         const float aside = from + (to - from) * t;
         const float lid = UpperLid(shape, std::min(aside, shape.eyeOuter));
         const float beyond = std::max(aside - shape.eyeOuter, 0.0f);
-        const Vector3 edge = OnLid(shape, field, aside, lid - 0.012f + beyond * 0.9f);
+        const Vector3 edge = PointOnLid(shape, field, aside, lid - 0.012f + beyond * 0.9f);
         const Vector3 out = (edge - shape.eye).Normalised();
-        const float strength = shape.lashes * Step(-0.06f, 0.55f, t) * (1 - Step(0.82f, 1.02f, t));
+        const float strength =
+            shape.lashes * SmoothStep(-0.06f, 0.55f, t) * (1 - SmoothStep(0.82f, 1.02f, t));
         const Vector3 up{0, 1, 0};
-        ribs.push_back({edge, up * (0.0016f * strength), (out + up * 0.35f) * (0.0026f * strength)});
+        sections.push_back({edge, up * (0.0016f * strength), (out + up * 0.35f) * (0.0026f * strength)});
     }
-    Surface lashes = Sweep(ribs, 4);
+    Surface lashes = Sweep(sections, 4);
     lashes.Append(Surface(lashes).Mirrored());
     return lashes.Paint(Colour{0.10f, 0.06f, 0.06f, 0.15f});
 }
@@ -309,19 +325,20 @@ Surface Brows(const HeadShape& shape, const Field& field) {
                                {0.0400f, 0.0058f},
                                {0.0520f, 0.0030f},
                                {0.0610f, -0.0035f}}) {
-        path.push_back(OnFace(field, x, height + y));
+        path.push_back(PointOnFace(field, x, height + y));
     }
-    path = Curve(path, 1);
-    for (Vector3& place : path) place = OnFace(field, place.x, place.y);
+    path = CurveThrough(path, 1);
+    for (Vector3& position : path) position = PointOnFace(field, position.x, position.y);
     const float strong = shape.brow > 0 ? 1.25f : 1.0f;
     const auto size = [=](float t) {
-        const float body = Step(-0.05f, 0.26f, t) * (1 - 0.85f * Step(0.35f, 1.05f, t));
+        const float body = SmoothStep(-0.05f, 0.26f, t) * (1 - 0.85f * SmoothStep(0.35f, 1.05f, t));
         return Vector2{0.0032f * strong * body, 0.0007f * strong};
     };
-    Surface brows = Sweep(Ribbon(path, size, [&](Vector3 p) { return Slope(field, p); }), 6);
-    // Flat hair, not a roll.
+    Surface brows = Sweep(SectionsAlong(path, size, [&](Vector3 p) { return NormalAt(field, p); }), 6);
+    // Blend the normals of the brows with those of the face, so that the brows are lit like flat hair, not
+    // like a round bar.
     for (size_t i = 0; i < brows.VertexCount(); ++i)
-        brows.normals[i] = Unit(Lerp(Slope(field, brows.positions[i]), brows.normals[i], 0.25f));
+        brows.normals[i] = Unit(Lerp(NormalAt(field, brows.positions[i]), brows.normals[i], 0.25f));
     brows.Append(Surface(brows).Mirrored());
     return brows.Paint(Colour::White());
 }
@@ -329,15 +346,15 @@ Surface Brows(const HeadShape& shape, const Field& field) {
 Surface Teeth(const HeadShape& shape) {
     Surface teeth;
     for (const float row : {1.0f, -1.0f}) {
-        std::vector<Rib> ribs;
+        std::vector<CrossSection> sections;
         for (int i = -3; i <= 3; ++i) {
             const float across = i / 3.0f;
             const float x = across * shape.mouthWidth * 0.80f;
-            const Vector3 place{x, TeethLine(shape, x) + (row > 0 ? 0.0072f : -0.0041f),
-                                0.0715f - 0.0115f * across * across};
-            ribs.push_back({place, {0, 0.0036f, 0}, {0, 0, 0.0014f}});
+            const Vector3 position{x, TeethLine(shape, x) + (row > 0 ? 0.0072f : -0.0041f),
+                                   0.0715f - 0.0115f * across * across};
+            sections.push_back({position, {0, 0.0036f, 0}, {0, 0, 0.0014f}});
         }
-        teeth.Append(Sweep(ribs, 6));
+        teeth.Append(Sweep(sections, 6));
     }
     return teeth.Paint(Colour{0.96f, 0.94f, 0.90f, 1});
 }
@@ -348,7 +365,7 @@ Head MakeHead(const HeadShape& shape) {
     const Field field = HeadField(shape);
     Head head;
     Surface skin = Skin(shape, field);
-    // The skull ends behind the cheeks and under the chin, where no expression reaches.
+    // Separate face and skull behind the cheeks and under the chin, where no expression moves the skin.
     auto [front, back] = Cut(std::move(skin), [](Vector3 p) { return 0.006f - 0.16f * p.y - p.z; });
     head.skull = std::move(back);
     front = Cut(std::move(front), [&](Vector3 p) { return EyeHole(shape, p); }).second;
@@ -359,11 +376,11 @@ Head MakeHead(const HeadShape& shape) {
     const size_t skinVertices = head.face.VertexCount();
     TurnLidsIn(shape, head.face);
     const std::vector<uint32_t> behindLips = AddMouth(shape, head.face);
-    head.lips = Finish(shape, field, head.face, skinVertices, behindLips);
+    head.lips = PaintAndSplitFace(shape, field, head.face, skinVertices, behindLips);
     SnapTo(field, head.skull, 0.002f);
-    Sew(head.skull, head.face, 0.003f);
+    SnapBorders(head.skull, head.face, 0.003f);
     head.skull.Paint([&](Vector3 p, Vector3) { return SkinColour(shape, p); });
-    Shade(head.skull, field, SkinShade);
+    ShadeFolds(head.skull, field, SkinShade);
     AddEyes(shape, head);
     head.lashes = Lashes(shape, field);
     head.brows = Brows(shape, field);

@@ -4,9 +4,9 @@
 
 namespace content {
 
-/// The pieces of a head, in the head's own space. All skin is one surface cut in two: `face` is what moves
-/// with the expressions, the lips among it, and `skull` holds the rest with ears and neck. The irises are
-/// grey, for any colour.
+/// The meshes of a head, in head space. The skin is one surface, cut into parts: `face` and `lips` move with
+/// the expressions, `skull` is the rest with ears and neck. The irises are grey, so that their material can
+/// give them any colour.
 struct Head {
     Surface face, lips, skull;
     Surface eyes, irises, lashes, brows, teeth;

@@ -33,12 +33,12 @@ HeadShape MaleHead() {
     return shape;
 }
 
-EyeAngles FromEye(const HeadShape& shape, Vector3 place) {
-    const Vector3 p = Vector3{std::fabs(place.x), place.y, place.z} - shape.eye;
+EyeAngles ToEyeAngles(const HeadShape& shape, Vector3 position) {
+    const Vector3 p = Vector3{std::fabs(position.x), position.y, position.z} - shape.eye;
     return {std::atan2(p.x, p.z), std::atan2(p.y, std::hypot(p.x, p.z)), p.Length()};
 }
 
-Vector3 ToPlace(const HeadShape& shape, EyeAngles angles) {
+Vector3 FromEyeAngles(const HeadShape& shape, EyeAngles angles) {
     const float level = std::cos(angles.up) * angles.distance;
     return shape.eye + Vector3{std::sin(angles.aside) * level, std::sin(angles.up) * angles.distance,
                                std::cos(angles.aside) * level};
@@ -62,7 +62,7 @@ float LowerLid(const HeadShape& shape, float aside) {
 }
 
 float MouthLine(const HeadShape& shape, float x) {
-    // Corners that point up slightly make a friendly face at rest.
+    // Raise the corners of the mouth slightly, so that the face looks friendly at rest.
     const float t = x / shape.mouthWidth;
     return -shape.mouth + 0.0056f * t * t;
 }
@@ -71,22 +71,22 @@ namespace {
 
 Field Ear() {
     const Quaternion turned = Quaternion::Euler({0, -22, 8});
-    const Vector3 place{0.0900f, -0.010f, -0.008f};
-    const Field shell = Egg(place, {0.0085f, 0.029f, 0.0185f}, turned);
+    const Vector3 position{0.0900f, -0.010f, -0.008f};
+    const Field shell = Ellipsoid(position, {0.0085f, 0.029f, 0.0185f}, turned);
     const Field bowl =
-        Egg(place + turned * Vector3{0.0075f, 0.002f, 0.003f}, {0.0065f, 0.019f, 0.0105f}, turned);
-    const Field knob = Ball(place + turned * Vector3{0.003f, -0.006f, 0.013f}, 0.005f);
-    return Join(0.004f, {Carve(0.004f, shell, bowl), knob});
+        Ellipsoid(position + turned * Vector3{0.0075f, 0.002f, 0.003f}, {0.0065f, 0.019f, 0.0105f}, turned);
+    const Field knob = Ball(position + turned * Vector3{0.003f, -0.006f, 0.013f}, 0.005f);
+    return SmoothUnion(0.004f, {SmoothDifference(0.004f, shell, bowl), knob});
 }
 
 Field Nose(const HeadShape& shape) {
     const float tip = shape.noseLength, r = shape.noseRadius;
-    const Field bridge = Chain({{{0, 0.004f, 0.0755f}, r * 0.50f},
-                                {{0, -tip * 0.55f, 0.0840f + shape.nose * 0.8f}, r * 0.58f},
-                                {{0, -tip, 0.0910f + shape.nose}, r * 1.04f}},
-                               0.012f);
+    const Field bridge = Tube({{{0, 0.004f, 0.0755f}, r * 0.50f},
+                               {{0, -tip * 0.55f, 0.0840f + shape.nose * 0.8f}, r * 0.58f},
+                               {{0, -tip, 0.0910f + shape.nose}, r * 1.04f}},
+                              0.012f);
     const Field wing = Ball({r * 1.15f, -tip - 0.0015f, 0.0840f}, r * 0.66f);
-    return Join(0.010f, {bridge, wing});
+    return SmoothUnion(0.010f, {bridge, wing});
 }
 
 Field Lips(const HeadShape& shape) {
@@ -94,37 +94,37 @@ Field Lips(const HeadShape& shape) {
     const auto bead = [&](float across, float up, float z, float radius) {
         return Bead{{w * across, MouthLine(shape, w * across) + up * r, z}, radius * r};
     };
-    const Field upper = Chain({bead(0.95f, 0.2f, 0.0660f, 0.4f), bead(0.5f, 0.75f, 0.0758f, 0.85f),
-                               bead(0.16f, 0.95f, 0.0795f, 0.9f), bead(0, 0.75f, 0.0798f, 0.8f)},
-                              0.008f);
-    const Field lower = Chain({bead(0.9f, -0.3f, 0.0665f, 0.4f), bead(0.45f, -1.05f, 0.0752f, 0.95f),
-                               bead(0, -1.15f, 0.0782f, 1.05f)},
-                              0.008f);
-    return Join(0.0015f, {upper, lower});
+    const Field upper = Tube({bead(0.95f, 0.2f, 0.0660f, 0.4f), bead(0.5f, 0.75f, 0.0758f, 0.85f),
+                              bead(0.16f, 0.95f, 0.0795f, 0.9f), bead(0, 0.75f, 0.0798f, 0.8f)},
+                             0.008f);
+    const Field lower = Tube({bead(0.9f, -0.3f, 0.0665f, 0.4f), bead(0.45f, -1.05f, 0.0752f, 0.95f),
+                              bead(0, -1.15f, 0.0782f, 1.05f)},
+                             0.008f);
+    return SmoothUnion(0.0015f, {upper, lower});
 }
 
 }  // namespace
 
 Field HeadField(const HeadShape& shape) {
-    const Field skull = Egg({0, 0.034f, -0.020f}, {0.0860f, 0.0900f, 0.0980f});
-    const Field face = Egg({0, -0.014f, 0.012f}, {0.0715f, 0.0800f, 0.0710f});
-    const Field jaw = Chain({{{0.049f, -0.032f, -0.004f}, 0.023f},
-                             {{shape.jawWidth + 0.010f, -0.062f, 0.012f}, 0.023f},
-                             {{shape.jawWidth, -shape.chin + 0.024f, 0.030f}, 0.021f},
-                             {{shape.chinWidth, -shape.chin + 0.0155f, 0.0555f}, 0.0155f},
-                             {{0, -shape.chin + 0.0155f, 0.0575f}, 0.0155f}},
-                            0.03f);
+    const Field skull = Ellipsoid({0, 0.034f, -0.020f}, {0.0860f, 0.0900f, 0.0980f});
+    const Field face = Ellipsoid({0, -0.014f, 0.012f}, {0.0715f, 0.0800f, 0.0710f});
+    const Field jaw = Tube({{{0.049f, -0.032f, -0.004f}, 0.023f},
+                            {{shape.jawWidth + 0.010f, -0.062f, 0.012f}, 0.023f},
+                            {{shape.jawWidth, -shape.chin + 0.024f, 0.030f}, 0.021f},
+                            {{shape.chinWidth, -shape.chin + 0.0155f, 0.0555f}, 0.0155f},
+                            {{0, -shape.chin + 0.0155f, 0.0575f}, 0.0155f}},
+                           0.03f);
     const Field cheek = Ball({0.0400f, -0.030f, 0.0465f}, shape.cheek);
     const Field brow =
-        Limb({0.014f, 0.026f, 0.064f + shape.brow}, {0.050f, 0.026f, 0.048f + shape.brow}, 0.016f, 0.014f);
-    const Field neck = Chain({{{0, -0.050f, -0.026f}, shape.neck * 1.02f},
-                              {{0, -0.130f, -0.030f}, shape.neck * 0.95f},
-                              {{0, -0.200f, -0.040f}, shape.neck * 1.05f}},
-                             0.02f);
-    const Field mass = Join(0.045f, {skull, face, jaw, cheek, brow});
+        Capsule({0.014f, 0.026f, 0.064f + shape.brow}, {0.050f, 0.026f, 0.048f + shape.brow}, 0.016f, 0.014f);
+    const Field neck = Tube({{{0, -0.050f, -0.026f}, shape.neck * 1.02f},
+                             {{0, -0.130f, -0.030f}, shape.neck * 0.95f},
+                             {{0, -0.200f, -0.040f}, shape.neck * 1.05f}},
+                            0.02f);
+    const Field mass = SmoothUnion(0.045f, {skull, face, jaw, cheek, brow});
     const Field lids = Ball(shape.eye, shape.eyeRadius + 0.0010f);
-    const Field head = Join(0.009f, {Join(0.055f, {mass, neck}), lids});
-    return Symmetric(Join(0.008f, {Join(0.022f, {head, Nose(shape)}), Lips(shape), Ear()}));
+    const Field head = SmoothUnion(0.009f, {SmoothUnion(0.055f, {mass, neck}), lids});
+    return Symmetric(SmoothUnion(0.008f, {SmoothUnion(0.022f, {head, Nose(shape)}), Lips(shape), Ear()}));
 }
 
 }  // namespace content

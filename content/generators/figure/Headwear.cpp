@@ -14,10 +14,11 @@ namespace {
 
 constexpr Box AroundHead{{-0.20f, -0.10f, -0.20f}, {0.20f, 0.25f, 0.24f}};
 
-/// Where hats end: lower at the back than on the forehead.
-float Edge(Vector3 p) { return 0.034f + 0.30f * p.z; }
+/// Returns the height at which hats end: lower at the back of the head than on the forehead.
+float HatEdgeHeight(Vector3 p) { return 0.034f + 0.30f * p.z; }
 
-/// Felt or wool in the head's own space.
+/// Returns a piece of felt or wool with the shape of the solid `field`, in head space. Keeps only the part
+/// where `keep` is negative, or everything if `keep` is null.
 Surface Felt(const Field& field, size_t triangles, float shade,
              const std::function<float(Vector3)>& keep = {}, float hem = 0.014f) {
     constexpr float Cell = 0.005f;
@@ -26,19 +27,21 @@ Surface Felt(const Field& field, size_t triangles, float shade,
     SnapTo(field, surface, Cell);
     if (keep) surface = Cut(std::move(surface), keep).first;
     surface.Paint({shade, shade, shade, 1});
-    Shade(surface, field, 0.02f);
+    ShadeFolds(surface, field, 0.02f);
     if (keep && hem > 0) AddHems(surface, hem);
     return surface;
 }
 
-/// With a thick band and a bobble.
+/// Makes a woollen hat with a thick band and a bobble.
 Surface Beanie() {
-    const Field wool = Join(0.03f, {Scalp(0.016f), Egg({0, 0.108f, -0.034f}, {0.070f, 0.056f, 0.074f})});
-    Surface hat = Felt(wool, 380, 1, [](Vector3 p) { return Edge(p) + 0.026f - p.y; });
-    // In two cuts: it is narrower than some triangles.
+    const Field wool =
+        SmoothUnion(0.03f, {Scalp(0.016f), Ellipsoid({0, 0.108f, -0.034f}, {0.070f, 0.056f, 0.074f})});
+    Surface hat = Felt(wool, 380, 1, [](Vector3 p) { return HatEdgeHeight(p) + 0.026f - p.y; });
+    // Cut the band's two edges one after the other. A single cut would miss the band wherever it lies between
+    // the vertices of a triangle.
     Surface band = Felt(
-        Scalp(0.022f), 560, 0.90f, [](Vector3 p) { return Edge(p) - p.y; }, 0);
-    band = Cut(std::move(band), [](Vector3 p) { return p.y - Edge(p) - 0.042f; }).first;
+        Scalp(0.022f), 560, 0.90f, [](Vector3 p) { return HatEdgeHeight(p) - p.y; }, 0);
+    band = Cut(std::move(band), [](Vector3 p) { return p.y - HatEdgeHeight(p) - 0.042f; }).first;
     AddHems(band, 0.012f);
     hat.Append(band);
     const Field bobble =
@@ -46,11 +49,12 @@ Surface Beanie() {
     return hat.Append(Felt(bobble, 220, 1.15f));
 }
 
-/// Round, with a brim that hangs a little.
+/// Makes a round hat with a brim that hangs down a little.
 Surface BucketHat() {
-    const Field high = Join(0.02f, {Scalp(0.018f), Egg({0, 0.094f, -0.016f}, {0.083f, 0.056f, 0.090f})});
-    const Field crown = Overlap(0.016f, high, Below({0, 0.137f, 0}, {0, 1, 0.06f}));
-    Surface hat = Felt(crown, 420, 1, [](Vector3 p) { return Edge(p) + 0.004f - p.y; });
+    const Field high =
+        SmoothUnion(0.02f, {Scalp(0.018f), Ellipsoid({0, 0.094f, -0.016f}, {0.083f, 0.056f, 0.090f})});
+    const Field crown = SmoothIntersection(0.016f, high, HalfSpace({0, 0.137f, 0}, {0, 1, 0.06f}));
+    Surface hat = Felt(crown, 420, 1, [](Vector3 p) { return HatEdgeHeight(p) + 0.004f - p.y; });
     Surface brim = Lathe({{0.089f, 0.020f},
                           {0.114f, -0.002f},
                           {0.138f, -0.028f},
@@ -60,12 +64,12 @@ Surface BucketHat() {
                          32);
     for (Vector3& p : brim.positions) {
         p.z = p.z * 1.10f - 0.012f;
-        p.y += Edge({0, 0, p.z * 0.8f});
+        p.y += HatEdgeHeight({0, 0, p.z * 0.8f});
     }
     return hat.Append(brim.Paint({0.92f, 0.92f, 0.92f, 1}));
 }
 
-/// Runs out from the front of a cap and bends down at its sides.
+/// Makes the peak of a cap, which bends down at its sides.
 Surface Peak() {
     constexpr int Across = 12, Deep = 4;
     constexpr float Half = 60 * engine::DegreesToRadians;
@@ -78,7 +82,7 @@ Surface Peak() {
             const Vector3 outer{0.092f * std::sin(side * 1.45f), 0, 0.052f + 0.116f * std::cos(side * 1.30f)};
             for (int k = 0; k <= Deep; ++k) {
                 Vector3 p = Lerp(inner, outer, static_cast<float>(k) / Deep);
-                p.y = Edge(inner) + 0.010f - 0.26f * (p.z - inner.z) -
+                p.y = HatEdgeHeight(inner) + 0.010f - 0.26f * (p.z - inner.z) -
                       1.6f * (p.x * p.x - inner.x * inner.x) + thick;
                 peak.Add(p);
                 if (i == 0 || k == 0) continue;
@@ -91,39 +95,39 @@ Surface Peak() {
             }
         }
     }
-    // Its rim.
+    // The rim connects the upper and the lower side.
     const auto below = static_cast<uint32_t>(peak.VertexCount() / 2);
     for (uint32_t i = 0; i < Across; ++i) {
         const uint32_t here = i * (Deep + 1) + Deep, next = here + Deep + 1;
         peak.AddQuad(here, here + below, next + below, next);
     }
-    return peak.Smooth(60).Paint({0.84f, 0.84f, 0.84f, 1});
+    return peak.ComputeNormals(60).Paint({0.84f, 0.84f, 0.84f, 1});
 }
 
-/// With a peak above the eyes.
+/// Makes a cap with a peak.
 Surface Cap() {
     const Field crown = Emboss(Scalp(0.017f), [](Vector3 p) {
-        // Six pieces of cloth, sewn together at the top.
+        // Add the seams between the cap's six pieces of cloth, which meet at the top.
         const float turn = std::atan2(p.x, p.z + 0.015f) * 3;
-        return -0.0016f * Bump(std::sin(turn), 0.20f) * Step(0.05f, 0.07f, p.y);
+        return -0.0016f * Falloff(std::sin(turn), 0.20f) * SmoothStep(0.05f, 0.07f, p.y);
     });
-    Surface hat = Felt(crown, 520, 1, [](Vector3 p) { return Edge(p) + 0.004f - p.y; });
+    Surface hat = Felt(crown, 520, 1, [](Vector3 p) { return HatEdgeHeight(p) + 0.004f - p.y; });
     hat.Append(Peak());
-    return hat.Append(Felt(Egg({0, 0.142f, -0.020f}, {0.010f, 0.006f, 0.010f}), 40, 0.84f));
+    return hat.Append(Felt(Ellipsoid({0, 0.142f, -0.020f}, {0.010f, 0.006f, 0.010f}), 40, 0.84f));
 }
 
-/// Flat and soft, tilted to one side.
+/// Makes a flat, soft hat that is tilted to one side.
 Surface Beret() {
     const Quaternion tilt = Quaternion::Euler({-6, 0, -11});
-    const Field disc = Egg({0.010f, 0.090f, -0.030f}, {0.124f, 0.046f, 0.126f}, tilt);
+    const Field disc = Ellipsoid({0.010f, 0.090f, -0.030f}, {0.124f, 0.046f, 0.126f}, tilt);
     const Field wool =
-        Emboss(Join(0.02f, {disc, Scalp(0.0155f)}), [](Vector3 p) { return 0.002f * Noise(p * 26); });
-    Surface hat = Felt(wool, 680, 1, [](Vector3 p) { return Edge(p) + 0.006f - p.y; });
+        Emboss(SmoothUnion(0.02f, {disc, Scalp(0.0155f)}), [](Vector3 p) { return 0.002f * Noise(p * 26); });
+    Surface hat = Felt(wool, 680, 1, [](Vector3 p) { return HatEdgeHeight(p) + 0.006f - p.y; });
     return hat.Append(
-        Felt(Limb({0.020f, 0.132f, -0.030f}, {0.024f, 0.148f, -0.032f}, 0.004f, 0.003f), 40, 0.85f));
+        Felt(Capsule({0.020f, 0.132f, -0.030f}, {0.024f, 0.148f, -0.032f}, 0.004f, 0.003f), 40, 0.85f));
 }
 
-/// Round frames without glass; the sides end where the ears begin.
+/// Makes round glasses without lenses. Their arms end where the ears begin.
 Surface Glasses(const HeadShape& head) {
     constexpr int Corners = 16;
     constexpr float Wire = 0.0026f, Round = 0.0275f;
@@ -132,7 +136,7 @@ Surface Glasses(const HeadShape& head) {
     for (const float side : {-1.0f, 1.0f}) {
         const auto place = [&](float turn, float size) {
             const float x = head.eye.x + 0.002f + std::cos(turn) * size;
-            // Bent around the face.
+            // The frame is bent around the face.
             return Vector3{side * x, -0.002f + std::sin(turn) * size, front - 2.6f * x * x};
         };
         std::vector<Vector3> ring;
@@ -154,36 +158,38 @@ Surface Glasses(const HeadShape& head) {
 
 }  // namespace
 
-std::pair<Surface, Surface> PartAtHat(const Model& model, const Surface& hair) {
-    constexpr float Most = 0.0075f;     // all hats leave room for it
-    constexpr float Pressed = -0.030f;  // from here up to the edge
-    const Build& build = model.build;
-    const auto toHead = [&](Vector3 p) { return (p - build.headMiddle) / build.headScale; };
+std::pair<Surface, Surface> SplitAtHat(const Model& model, const Surface& hair) {
+    constexpr float Most = 0.0075f;     // thickness of hair that fits under all hats
+    constexpr float Pressed = -0.030f;  // hair is pressed flat above this height, relative to the hat's edge
+    const BodyMeasures& bodyMeasures = model.measures;
+    const auto toHead = [&](Vector3 p) { return (p - bodyMeasures.headMiddle) / bodyMeasures.headScale; };
     const auto overEdge = [&](Vector3 p) {
         const Vector3 inHead = toHead(p);
-        return inHead.y - Edge(inHead);
+        return inHead.y - HatEdgeHeight(inHead);
     };
     auto [above, below] = Cut(hair, [&](Vector3 p) { return Pressed - overEdge(p); });
     Surface around = Cut(above, [&](Vector3 p) { return overEdge(p) - 0.014f; }).first;
     const Field skull = Scalp(0.004f);
-    for (Vector3& place : around.positions) {
-        const Vector3 inHead = toHead(place);
-        // What lies further out stays further out.
+    for (Vector3& position : around.positions) {
+        const Vector3 inHead = toHead(position);
+        // Press the hair until it is thinner than `Most`. Its layers keep their order: what was further out
+        // stays further out.
         const float out = skull(inHead), left = Most * (1 - std::exp(-out / Most)),
-                    pressed = Step(Pressed, -0.002f, overEdge(place));
+                    pressed = SmoothStep(Pressed, -0.002f, overEdge(position));
         if (out > 0 && pressed > 0)
-            place = build.InHead(inHead - Slope(skull, inHead) * ((out - left) * pressed));
+            position = bodyMeasures.FromHead(inHead - NormalAt(skull, inHead) * ((out - left) * pressed));
     }
     below.Append(around);
     return {std::move(above), std::move(below)};
 }
 
 std::vector<Headwear> MakeHeadwear(const Model& model) {
-    const Build& build = model.build;
+    const BodyMeasures& bodyMeasures = model.measures;
     const int head = model.skeleton.Find("head01");
     const auto fitted = [&](Slot slot, Surface surface) {
         surface.coordinates.clear();
-        surface.Transform(Matrix::Place(build.headMiddle, {}, Vector3::One() * build.headScale));
+        surface.Transform(
+            Matrix::Compose(bodyMeasures.headMiddle, {}, Vector3::One() * bodyMeasures.headScale));
         BindTo(surface, head);
         return std::vector<Piece>{{slot, "Top", std::move(surface)}};
     };
@@ -191,7 +197,7 @@ std::vector<Headwear> MakeHeadwear(const Model& model) {
             {"bucket_hat", fitted(Slot::Hair, BucketHat())},
             {"cap", fitted(Slot::Hair, Cap())},
             {"beret", fitted(Slot::Hair, Beret())},
-            {"round_glasses", fitted(Slot::Eyes, Glasses(build.head))}};
+            {"round_glasses", fitted(Slot::Eyes, Glasses(bodyMeasures.head))}};
 }
 
 }  // namespace content

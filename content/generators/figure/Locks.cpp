@@ -20,20 +20,21 @@ Vector3 Direction(Bearing bearing) {
     return {std::sin(round) * std::cos(up), std::sin(up), std::cos(round) * std::cos(up)};
 }
 
-Vector3 OnVolume(const Field& volume, Vector3 direction) {
+Vector3 PointOnVolume(const Field& volume, Vector3 direction) {
     float distance = 0.45f;
     for (int step = 0; step < 48; ++step) distance -= volume(Middle + direction * distance) * 0.8f;
     return Middle + direction * distance;
 }
 
-/// Dark at the root, a band of light where the hair bends over the skull, a little lighter towards the tip.
+/// Returns the colour of a lock from its root (`along` is 0) to its tip (1). The root is dark, the tip a
+/// little lighter. Between them is a band of light where the hair bends over the skull.
 Colour HairShade(float along, float shade) {
     const float value =
-        (0.70f + 0.18f * Step(0.10f, 0.35f, along) + 0.12f * Bump(along - 0.38f, 0.22f)) * shade;
+        (0.70f + 0.18f * SmoothStep(0.10f, 0.35f, along) + 0.12f * Falloff(along - 0.38f, 0.22f)) * shade;
     return {value, value, value, 1};
 }
 
-Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
+Surface MakeLock(const Field& volume, const HairLock& lock, uint32_t number) {
     constexpr uint32_t Strips = 2;
     const float rise = 0.0014f * static_cast<float>(number % 3);
     const Vector3 from = Direction(lock.from), to = Direction(lock.to);
@@ -42,48 +43,51 @@ Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
     const int steps = std::clamp(static_cast<int>(std::lround(angle * 9)), 2, 20);
     std::vector<Vector3> path;
     for (int i = 0; i <= steps; ++i) {
-        // The shortest way over the head, swinging out in the middle.
+        // Follow the shortest way over the head, but swing out sideways in the middle, by HairLock::bow.
         const float t = static_cast<float>(i) / static_cast<float>(steps);
         const Vector3 way = (from * std::sin((1 - t) * angle) + to * std::sin(t * angle)) / std::sin(angle);
-        const Vector3 place = OnVolume(volume, (way + aside * std::sin(3.1416f * t)).Normalised());
-        // It comes up from among the others.
-        const float stands = Lerp(-0.006f, rise, Step(0, 0.25f, t)) + lock.lift * t * t * t;
-        path.push_back(place + Slope(volume, place) * stands);
+        const Vector3 position = PointOnVolume(volume, (way + aside * std::sin(3.1416f * t)).Normalised());
+        // Sink the root of the lock into the hair, to hide it among the other locks.
+        const float stands = Lerp(-0.006f, rise, SmoothStep(0, 0.25f, t)) + lock.lift * t * t * t;
+        path.push_back(position + NormalAt(volume, position) * stands);
     }
     const auto size = [&](float t) {
-        // Neighbours overlap so far that they meet above the cap: it would show between them in dark spots.
+        // Make all locks wider than HairLock::width, so that neighbours overlap. Otherwise, the cap (the
+        // layer below the locks) would show between them as dark spots.
         constexpr float Wider = 1.28f;
-        const float body = (lock.root + (1 - lock.root) * Step(0, 0.30f, t)) * (1 - 0.35f * t * t);
+        const float body = (lock.root + (1 - lock.root) * SmoothStep(0, 0.30f, t)) * (1 - 0.35f * t * t);
         return Vector2{lock.width * Wider * body + 0.0004f, lock.thick * body * (1 - 0.6f * t * t) + 0.0002f};
     };
-    const std::vector<Rib> ribs = Ribbon(path, size, [&](Vector3 p) { return Slope(volume, p); });
-    Surface surface = Cover(ribs, Strips);
-    // Their edges end below the cap: one would see through beneath them.
+    const std::vector<CrossSection> sections =
+        SectionsAlong(path, size, [&](Vector3 p) { return NormalAt(volume, p); });
+    Surface surface = SweepUpperHalf(sections, Strips);
+    // Move the edges of the lock below the cap (the layer that closes the gaps between locks), so that nobody
+    // can look under the lock.
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
         const Vector2 at = surface.coordinates[i];
         if (at.x > 0 && at.x < 1) continue;
-        Vector3& place = surface.positions[i];
+        Vector3& position = surface.positions[i];
         const float stands = lock.lift * at.y * at.y * at.y;
-        place += Slope(volume, place) * std::min(stands - 0.0015f - volume(place), 0.0f);
+        position += NormalAt(volume, position) * std::min(stands - 0.0015f - volume(position), 0.0f);
     }
     const float shade = 0.90f + 0.10f * Random(number);
     for (const Vector2& at : surface.coordinates) {
         const float edge = std::fabs(at.x * 2 - 1);
         surface.colours.push_back(
-            HairShade(at.y, shade * (1 - 0.16f * edge * edge * Step(0.10f, 0.45f, at.y))));
+            HairShade(at.y, shade * (1 - 0.16f * edge * edge * SmoothStep(0.10f, 0.45f, at.y))));
     }
     surface.coordinates.clear();
 
-    const Vector3 along = Unit(path.back() - path[path.size() - 2]), up = Slope(volume, path.back());
+    const Vector3 along = Unit(path.back() - path[path.size() - 2]), up = NormalAt(volume, path.back());
     const auto last = static_cast<uint32_t>(surface.VertexCount() - Strips - 1);
-    // Like a leaf: it narrows in a curve, and leans a little to one side.
-    const Vector3 lean = Unit(ribs.back().side) * (0.30f * (Random(number * 5) - 0.5f));
+    // The tip narrows in a curve, like a leaf, and leans a little to one side.
+    const Vector3 lean = Unit(sections.back().side) * (0.30f * (Random(number * 5) - 0.5f));
     const float length = lock.ends * (0.65f + 0.55f * Random(number * 7));
-    const auto add = [&](Vector3 place, uint32_t like) {
-        place += up * std::max(0.0015f - volume(place) + lock.lift, -0.004f);
-        surface.normals.push_back(Vector3(surface.normals[like]));  // a copy: the list may move
+    const auto add = [&](Vector3 position, uint32_t like) {
+        position += up * std::max(0.0015f - volume(position) + lock.lift, -0.004f);
+        surface.normals.push_back(Vector3(surface.normals[like]));  // a copy: the list may reallocate
         surface.colours.push_back(HairShade(1, shade * 0.96f));
-        return surface.Add(place);
+        return surface.Add(position);
     };
     const Vector3 middle = surface.positions[last + 1];
     const auto narrower = static_cast<uint32_t>(surface.VertexCount());
@@ -95,10 +99,11 @@ Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
         surface.AddQuad(last + i, last + i + 1, narrower + i + 1, narrower + i);
         surface.AddTriangle(narrower + i, narrower + i + 1, tip);
     }
-    // The light falls on the hair as a whole more than on each lock.
+    // Blend the lock's normals with those of the whole hair, so that single locks don't stand out in the
+    // light.
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
         surface.normals[i] =
-            (surface.normals[i] * 0.55f + Slope(volume, surface.positions[i]) * 0.75f).Normalised();
+            (surface.normals[i] * 0.55f + NormalAt(volume, surface.positions[i]) * 0.75f).Normalised();
     }
     return surface;
 }
@@ -106,12 +111,13 @@ Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
 }  // namespace
 
 Field Scalp(float thickness) {
-    return Egg({0, 0.034f, -0.020f}, Vector3{0.0860f, 0.0900f, 0.0980f} + Vector3::One() * thickness);
+    return Ellipsoid({0, 0.034f, -0.020f}, Vector3{0.0860f, 0.0900f, 0.0980f} + Vector3::One() * thickness);
 }
 
-Field OverBrow(float thickness) {
+Field ForeheadLayer(float thickness) {
     return [=, skin = HeadField({})](Vector3 p) {
-        // Down to the temples, but not to the ears or round to the back.
+        // Limit this layer of hair to forehead and temples. It must not reach the ears or the back of the
+        // head.
         const float low = std::clamp(0.020f + 0.8f * p.z, 0.028f, 0.048f) - p.y,
                     beyond = 0.5f * (std::max(low, 0.0f) + std::max(-0.010f - p.z, 0.0f));
         return beyond > 0.02f ? beyond : skin(p) - thickness + beyond;
@@ -119,14 +125,16 @@ Field OverBrow(float thickness) {
 }
 
 Field FaceWindow(float hairline, float width) {
-    // Wide at the temples: one egg alone would leave a point in the middle of the forehead.
+    // Join three ellipsoids, so that the opening for the face is wide at the temples. A single ellipsoid
+    // would make the hairline pointed in the middle of the forehead.
     constexpr float Aside = 0.022f;
-    return Join(0.02f, {Egg({Aside, hairline - 0.115f, 0.085f}, {width - 0.018f, 0.115f, 0.090f}),
-                        Egg({-Aside, hairline - 0.115f, 0.085f}, {width - 0.018f, 0.115f, 0.090f}),
-                        Egg({0, hairline - 0.190f, 0.080f}, {width * 0.95f, 0.120f, 0.085f})});
+    return SmoothUnion(0.02f,
+                       {Ellipsoid({Aside, hairline - 0.115f, 0.085f}, {width - 0.018f, 0.115f, 0.090f}),
+                        Ellipsoid({-Aside, hairline - 0.115f, 0.085f}, {width - 0.018f, 0.115f, 0.090f}),
+                        Ellipsoid({0, hairline - 0.190f, 0.080f}, {width * 0.95f, 0.120f, 0.085f})});
 }
 
-Surface MakeLocks(const Field& volume, const std::vector<Lock>& locks) {
+Surface MakeLocks(const Field& volume, const std::vector<HairLock>& locks) {
     Surface result;
     for (size_t i = 0; i < locks.size(); ++i)
         result.Append(MakeLock(volume, locks[i], static_cast<uint32_t>(i)));
@@ -134,46 +142,54 @@ Surface MakeLocks(const Field& volume, const std::vector<Lock>& locks) {
 }
 
 Surface HairCap(const Field& volume, const Field& face, float low, size_t triangles, const Field& skin) {
-    const Field skull = Scalp(0.0012f), brow = OverBrow(0.0023f), inner = Grow(volume, -0.0010f);
+    const Field skull = Scalp(0.0012f), brow = ForeheadLayer(0.0023f), inner = Grow(volume, -0.0010f);
     const bool hangs = low < -0.06f;
-    // Deepest in the middle of the neck, with round corners.
+    // Returns the height at which the hair cap (the layer below the locks) ends. In short hair, its edge is
+    // lowest in the middle of the neck and has round corners.
     const auto line = [=, drop = skin ? 0.023f : 0.0f](Vector3 p) {
-        return low - drop * Step(0.060f, 0.026f, std::fabs(p.x));
+        return low - drop * SmoothStep(0.060f, 0.026f, std::fabs(p.x));
     };
     const Field nape = [=](Vector3 p) {
         const float beyond = std::max(p.z + 0.036f, p.y);
         return beyond > 0.02f ? beyond : std::max(beyond, skin(p) - 0.0018f);
     };
     const Field thinned = [=](Vector3 p) {
-        // It runs out on the skin: at the forehead, and at the nape when it is short.
+        // The hair cap (the layer below the locks) gets thinner towards its edges: at the forehead and, if
+        // the hair is short, at the nape.
         const float edge =
             hangs ? std::max(face(p), 0.5f * (0.02f - p.y)) : std::min(face(p), 0.5f * (p.y - line(p)));
-        const float thin = std::max(Lerp(skull(p), inner(p), Step(0, 0.030f, edge)), inner(p));
+        const float thin = std::max(Lerp(skull(p), inner(p), SmoothStep(0, 0.030f, edge)), inner(p));
         return std::min({thin, brow(p), skin ? nape(p) : thin});
     };
-    // No hairline is drawn with a ruler.
+    // Make the lower edge of the hair slightly uneven, so that it looks natural.
     const Field above = [=](Vector3 p) {
         return 0.6f * (line(p) + 0.003f * Noise({p.x * 55, 0, p.z * 55}) - p.y);
     };
-    // Below the ears, hair that hangs ends in a wall. The hairline is a clean cut.
-    const auto isLine = [=](Vector3 p) { return hangs ? Step(0, 0.030f, p.y) : 1.0f; };
-    const Field window = [=](Vector3 p) { return face(p) + 0.010f * isLine(p); };
-    const Field cap = Carve(0.003f, Overlap(0.003f, thinned, above), window);
+    // Carve the opening for the face into the solid, but make it 1 cm too small at the hairline. Cut()
+    // removes the rest later and leaves a sharp edge. Hair that hangs down beside the face is only carved, so
+    // its edge is thick.
+    const auto edgeSharpness = [=](Vector3 p) { return hangs ? SmoothStep(0, 0.030f, p.y) : 1.0f; };
+    const Field window = [=](Vector3 p) { return face(p) + 0.010f * edgeSharpness(p); };
+    const Field cap = SmoothDifference(0.003f, SmoothIntersection(0.003f, thinned, above), window);
     Surface surface = Polygonise(cap, {{-0.17f, -0.34f, -0.20f}, {0.17f, 0.22f, 0.15f}}, 0.006f);
-    // As fine as the locks on it, or it would come through them.
+    // Give the hair cap triangles as small as those of the locks above it. Larger triangles would poke
+    // through the locks.
     Simplify(surface, {.triangles = 2 * triangles});
     SnapTo(cap, surface, 0.005f);
     surface =
         Cut(std::move(surface), [=](Vector3 p) { return std::max(face(p), hangs ? -p.y : -1.0f); }).second;
-    // Where it shows, it's the roots of the locks.
+    // Give the hair cap the normals of the whole hair: where the cap shows between locks, it should look like
+    // their roots. On the neck, the cap keeps its own normals.
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
         const Vector3 p = surface.positions[i];
-        const float onNeck = skin ? Step(-0.020f, -0.050f, p.y) : 0;
-        surface.normals[i] = Unit(Lerp(Slope(volume, p), surface.normals[i], onNeck));
+        const float onNeck = skin ? SmoothStep(-0.020f, -0.050f, p.y) : 0;
+        surface.normals[i] = Unit(Lerp(NormalAt(volume, p), surface.normals[i], onNeck));
     }
     return surface.Paint([=](Vector3 p, Vector3) {
-        // Short locks go over into it. The shorter it is, the more skin shines through.
-        const float behind = skin ? Step(0.02f, -0.03f, p.z) : 0, shorn = Step(0.050f, 0, p.y - line(p));
+        // Make the hair cap lighter at the back, where short locks blend into it. Make it lighter still
+        // towards its lower edge, where the hair is shorter and more skin shines through.
+        const float behind = skin ? SmoothStep(0.02f, -0.03f, p.z) : 0,
+                    shorn = SmoothStep(0.050f, 0, p.y - line(p));
         const float value = 0.70f + (0.13f + 0.09f * shorn) * behind + 0.03f * Noise(p * 90);
         return Colour{value, value, value, 0.88f};
     });

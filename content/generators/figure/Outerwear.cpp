@@ -8,26 +8,29 @@ namespace content {
 
 namespace {
 
-float InFront(Vector3 p) { return -p.z; }
-float Behind(Vector3 p) { return p.z; }
+float FrontRegion(Vector3 p) { return -p.z; }
+float BackRegion(Vector3 p) { return p.z; }
 
-/// Of a coat, below zero there; it begins at the height `deep`.
-float Opening(Vector3 p, float deep) { return std::max(std::fabs(p.x) - 0.34f * (p.y - deep), 0.01f - p.z); }
+/// Returns a negative value if `p` is in the opening of a coat at the neck. `deep`: height of the opening's
+/// lowest point.
+float CoatOpening(Vector3 p, float deep) {
+    return std::max(std::fabs(p.x) - 0.34f * (p.y - deep), 0.01f - p.z);
+}
 
-/// With the collar that lies around the neck above them.
+/// Adds the lapels of a coat, and above them the collar around the neck.
 void AddLapels(std::vector<Garment>& coat, const Model& m, const TopCut& cut, const Field& cloth,
                float deep) {
-    const Build& b = m.build;
-    const auto beside = [=](Vector3 p) { return -0.002f - Opening(p, deep); };
-    // Widest at the chest, and from there up to the collar; they end where the coat closes.
+    const BodyMeasures& b = m.measures;
+    const auto beside = [=](Vector3 p) { return -0.002f - CoatOpening(p, deep); };
+    // The lapels are widest at the chest. They reach up to the collar, and down to where the coat closes.
     Garment lapels =
-        Patch(cloth, 0.010f, {{-0.15f, deep - 0.03f, 0.0f}, {0.15f, b.neck, 0.20f}}, [=](Vector3 p) {
+        ClothPatch(cloth, 0.010f, {{-0.15f, deep - 0.03f, 0.0f}, {0.15f, b.neck, 0.20f}}, [=](Vector3 p) {
             const float x = std::fabs(p.x), up = p.y - deep;
             return std::max(x - 0.012f - 0.66f * up, 0.4f * (up - 0.108f) + 0.9f * (x - 0.087f));
         });
-    lapels.also = beside;
+    lapels.secondKeep = beside;
     lapels.triangles = 200;
-    lapels.edge = [](Vector3) { return 0.028f; };
+    lapels.longestEdge = [](Vector3) { return 0.028f; };
     lapels.shade = {0.93f, 0.93f, 0.93f, 1};
     coat.push_back(std::move(lapels));
 
@@ -35,19 +38,19 @@ void AddLapels(std::vector<Garment>& coat, const Model& m, const TopCut& cut, co
     const float inner = b.head.neck * b.headScale + cut.neck;
     collar.field = Grow(cloth, 0.011f);
     collar.hem = 0.015f;
-    collar.keep = [=, open = KeepTop(m, cut)](Vector3 p) {
+    collar.keep = [=, open = TopRegion(m, cut)](Vector3 p) {
         const float front = std::atan2(std::fabs(p.x), p.z + 0.012f);
-        const float reach = inner + 0.036f + 0.016f * Bump(front - 0.9f, 0.5f);
+        const float reach = inner + 0.036f + 0.016f * Falloff(front - 0.9f, 0.5f);
         return std::max(open(p), std::hypot(p.x, p.z + 0.012f) - reach);
     };
-    collar.also = beside;
+    collar.secondKeep = beside;
     coat.push_back(std::move(collar));
 }
 
 }  // namespace
 
 std::vector<Garment> Coat(const Model& m) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const float waist = b.spine + 0.015f, hem = b.knee.y + 0.095f, size = b.male ? 1.13f : 1.0f;
     const TopCut cut{.thick = 0.018f,
                      .hem = waist - 0.012f,
@@ -56,35 +59,36 @@ std::vector<Garment> Coat(const Model& m) {
                      .sleeveWidth = 0.018f,
                      .neck = 0.012f,
                      .collar = 0.010f};
-    const Field top = Top(m, cut);
+    const Field top = TopField(m, cut);
     const Field bell = [=](Vector3 p) {
         const float t = engine::Clamp01((waist - p.y) / (waist - hem));
         const float radius = size * (0.122f + 0.057f * (1 - (1 - t) * (1 - t)) +
                                      0.006f * t * std::cos(7 * std::atan2(p.x, p.z)));
         return (std::hypot(p.x, (p.z + 0.006f) * 1.12f) - radius) * 0.8f;
     };
-    const Field skirt = Join(0.02f, {bell, Grow(m.body.torso, 0.016f), Grow(m.body.legs, 0.019f)});
+    const Field skirt = SmoothUnion(0.02f, {bell, Grow(m.body.torso, 0.016f), Grow(m.body.legs, 0.019f)});
 
-    // One side lies over the other. The opening at the neck shows what is worn below.
+    // One side of the coat overlaps the other. At the neck, the coat is open and shows the top that is worn
+    // under it.
     const float deep = b.neck - 0.185f;
     const auto overlap = [=](Vector3 p) { return 0.052f - 0.35f * std::max(p.y - deep, 0.0f) - p.x; };
-    const auto opening = [=](Vector3 p) { return Opening(p, deep); };
-    std::vector<Area> front{{Cuffs(b, OnArm(b, 0.86f)), "", Deep}}, below;
-    AddBand(front, overlap, 0.0035f, InFront, Seam);
+    const auto opening = [=](Vector3 p) { return CoatOpening(p, deep); };
+    std::vector<Area> front{{CuffRegion(b, PointOnArm(b, 0.86f)), "", BandShade}}, below;
+    AddBand(front, overlap, 0.0035f, FrontRegion, Seam);
     front.push_back({opening, "Shirt", {0.90f, 0.89f, 0.87f, 1}});
-    AddBand(below, overlap, 0.0035f, InFront, Seam);
+    AddBand(below, overlap, 0.0035f, FrontRegion, Seam);
 
     std::vector<Garment> result;
-    const Field cloth = Folded(b, top, 0.7f);
+    const Field cloth = AddFolds(b, top, 0.7f);
     result.push_back({.field = cloth,
-                      .box = Around(b, b.Wrist().y - 0.05f, -0.05f, b.Wrist().x + 0.08f),
-                      .keep = KeepTop(m, cut),
+                      .box = TopBox(b, b.Wrist().y - 0.05f, -0.05f, b.Wrist().x + 0.08f),
+                      .keep = TopRegion(m, cut),
                       .hem = 0.028f,
                       .triangles = 600,
-                      .edge =
+                      .longestEdge =
                           [=](Vector3 p) {
                               const bool below = p.z > 0 && std::fabs(p.x) < 0.12f && p.y > deep - 0.05f;
-                              return below ? 0.030f : 0.100f;  // or the cloth would come through the lapels
+                              return below ? 0.030f : 0.100f;  // longer edges would poke through the lapels
                           },
                       .material = "Top",
                       .areas = front,
@@ -97,12 +101,12 @@ std::vector<Garment> Coat(const Model& m) {
                       .triangles = 360,
                       .material = "Top",
                       .areas = below,
-                      .hold = Garment::Hold::Skirt});
+                      .binding = Garment::Binding::Skirt});
     result.push_back(
-        {.field = Grow(Join(0.01f, {top, skirt}), 0.005f),
+        {.field = Grow(SmoothUnion(0.01f, {top, skirt}), 0.005f),
          .box = {{-0.22f, waist - 0.05f, -0.20f}, {0.22f, waist + 0.05f, 0.20f}},
          .keep = [=, &m](Vector3 p) { return std::max(p.y - waist - 0.017f, 0.055f - m.body.arms(p)); },
-         .also = [=](Vector3 p) { return waist - 0.017f - p.y; },
+         .secondKeep = [=](Vector3 p) { return waist - 0.017f - p.y; },
          .hem = 0.008f,
          .cell = 0.006f,
          .triangles = 130,
@@ -118,13 +122,13 @@ std::vector<Garment> Coat(const Model& m) {
     return result;
 }
 
-Garment Neckline(const Model& m) {
-    const Build& b = m.build;
-    // The head's own neck takes over above.
+Garment NecklineSkin(const Model& m) {
+    const BodyMeasures& b = m.measures;
+    // Add the lower part of the neck. Its upper part belongs to the mesh of the head.
     const float neck = b.head.neck * b.headScale;
     const Field throat =
-        Limb({0, b.neck - 0.04f, -0.020f}, {0, b.neck + 0.030f, -0.016f}, neck * 1.08f, neck * 0.86f);
-    return {.field = Join(0.03f, {m.body.torso, throat}),
+        Capsule({0, b.neck - 0.04f, -0.020f}, {0, b.neck + 0.030f, -0.016f}, neck * 1.08f, neck * 0.86f);
+    return {.field = SmoothUnion(0.03f, {m.body.torso, throat}),
             .box = {{-0.17f, b.neck - 0.20f, -0.14f}, {0.17f, b.neck + 0.06f, 0.14f}},
             .keep =
                 [=](Vector3 p) {
@@ -140,7 +144,7 @@ Garment Neckline(const Model& m) {
 }
 
 std::vector<Garment> Backpack(const Model& m) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const float size = b.male ? 1.14f : 1.0f, middle = b.chest + 0.030f * size;
     const auto brick = [](Vector3 centre, Vector3 half, float round) {
         return Field([=](Vector3 p) {
@@ -155,10 +159,10 @@ std::vector<Garment> Backpack(const Model& m) {
     const Field bag = brick(at, Vector3{0.118f, 0.160f, 0.062f} * size, 0.045f * size);
     const Field pocket = brick(at + Vector3{0, -0.066f, -0.058f} * size,
                                Vector3{0.086f, 0.064f, 0.030f} * size, 0.022f * size);
-    const Field handle = Strand({{at + Vector3{-0.028f, 0.150f, 0.030f} * size, 0.0075f},
-                                 {at + Vector3{-0.020f, 0.182f, 0.030f} * size, 0.0075f},
-                                 {at + Vector3{0.020f, 0.182f, 0.030f} * size, 0.0075f},
-                                 {at + Vector3{0.028f, 0.150f, 0.030f} * size, 0.0075f}});
+    const Field handle = SmoothTube({{at + Vector3{-0.028f, 0.150f, 0.030f} * size, 0.0075f},
+                                     {at + Vector3{-0.020f, 0.182f, 0.030f} * size, 0.0075f},
+                                     {at + Vector3{0.020f, 0.182f, 0.030f} * size, 0.0075f},
+                                     {at + Vector3{0.028f, 0.150f, 0.030f} * size, 0.0075f}});
     const Box room{at - Vector3{0.16f, 0.20f, 0.13f} * size, at + Vector3{0.16f, 0.21f, 0.10f} * size};
     const auto piece = [&](const Field& field, size_t triangles, float shade, std::vector<Area> areas) {
         return Garment{.field = field,
@@ -169,14 +173,14 @@ std::vector<Garment> Backpack(const Model& m) {
                        .shade = {shade, shade, shade, 1},
                        .areas = std::move(areas),
                        .slot = Slot::Back,
-                       .hold = Garment::Hold::Chest};
+                       .binding = Garment::Binding::Chest};
     };
     std::vector<Area> zip, lid;
     AddBand(
-        zip, [=](Vector3 p) { return p.y - at.y - (0.078f - 2.0f * p.x * p.x) * size; }, 0.005f, Behind,
+        zip, [=](Vector3 p) { return p.y - at.y - (0.078f - 2.0f * p.x * p.x) * size; }, 0.005f, BackRegion,
         Seam);
     AddBand(
-        lid, [=](Vector3 p) { return p.y - at.y + 0.032f * size; }, 0.004f, Behind, Seam);
+        lid, [=](Vector3 p) { return p.y - at.y + 0.032f * size; }, 0.004f, BackRegion, Seam);
     std::vector<Garment> result{piece(bag, 260, 1, zip), piece(pocket, 130, 0.90f, lid),
                                 piece(handle, 60, 0.62f, {})};
 
@@ -184,14 +188,14 @@ std::vector<Garment> Backpack(const Model& m) {
     const float low = b.chest + 0.010f, shoulder = b.male ? 0.110f : 0.094f;
     const auto strap = [&](float shade, std::function<float(Vector3)> keep,
                            std::function<float(Vector3)> also) {
-        result.push_back({.field = Grow(Top(m, cut), 0.006f),
+        result.push_back({.field = Grow(TopField(m, cut), 0.006f),
                           .box = {{-0.21f, low - 0.05f, -0.17f}, {0.21f, b.neck + 0.05f, 0.19f}},
                           .keep = std::move(keep),
-                          .also = std::move(also),
+                          .secondKeep = std::move(also),
                           .hem = 0.010f,
                           .cell = 0.006f,
                           .triangles = 300,
-                          .edge = [](Vector3) { return 0.036f; },
+                          .longestEdge = [](Vector3) { return 0.036f; },
                           .material = "Top",
                           .shade = Colour{0.72f, 0.72f, 0.72f, 1} * shade,
                           .slot = Slot::Back});
@@ -199,7 +203,7 @@ std::vector<Garment> Backpack(const Model& m) {
     strap(
         1, [=](Vector3 p) { return std::max(std::fabs(p.x) - shoulder - 0.0155f, low - p.y); },
         [=](Vector3 p) { return shoulder - 0.0155f - std::fabs(p.x); });
-    // Below the arm it runs back to the bag.
+    // Add the part of the strap that runs below the arm, back to the bag.
     const auto back = [=](Vector3 p) { return p.y - low - 0.012f + 0.25f * (p.z - 0.06f); };
     strap(
         0.9f,

@@ -4,11 +4,11 @@
 
 namespace content {
 
-/// Long, with a belt; wide enough for whatever is worn below.
+/// Makes a long coat with a belt. It is wide enough for everything that is worn under it.
 std::vector<Garment> Coat(const Model& model);
-/// A bag on the back, and its straps, which lie on any top.
+/// Makes a backpack. Its straps fit over every top.
 std::vector<Garment> Backpack(const Model& model);
-/// The skin between neck and shoulders that shows in wide collars.
-Garment Neckline(const Model& model);
+/// Makes the skin between neck and shoulders, which shows in wide collars.
+Garment NecklineSkin(const Model& model);
 
 }  // namespace content

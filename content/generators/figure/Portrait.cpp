@@ -6,17 +6,18 @@
 
 #include "content/generators/Materials.h"
 #include "content/generators/figure/Expressions.h"
+#include "content/generators/shape/AmbientOcclusion.h"
 #include "content/generators/shape/Field.h"
-#include "content/generators/shape/Openness.h"
 
 namespace content {
 
 namespace {
 
-/// Dots to each side of a pixel: edges come out soft.
+/// Number of dots (samples) along each side of a pixel. A pixel's colour is the average of its dots, which
+/// makes edges smooth.
 constexpr int Fine = 4;
 
-/// They look at the camera, too.
+/// The expressions that make a smile, and how strong each is. They also turn the eyes to the camera.
 constexpr struct {
     std::string_view name;
     float strength;
@@ -25,38 +26,39 @@ constexpr struct {
                    {"eyeSquintRight", 0.15f},   {"eyeLookInLeft", 0.4f},    {"eyeLookOutRight", 0.4f},
                    {"eyeWideLeft", 0.5f},       {"eyeWideRight", 0.5f}};
 
-Vector3 AsLight(Colour shown) {
+Vector3 ToLinearColour(Colour shown) {
     const auto light = [](float x) { return std::pow(x, 2.2f); };
     return {light(shown.r), light(shown.g), light(shown.b)};
 }
 
 void MakeSmile(MeshPart& part) {
-    for (size_t i = 0; i < part.moves.size(); ++i) {
+    for (size_t i = 0; i < part.positionOffsets.size(); ++i) {
         for (const auto& [name, strength] : SmileShapes) {
             if (name != ExpressionName(static_cast<int>(i))) continue;
             for (size_t vertex = 0; vertex < part.surface.VertexCount(); ++vertex) {
-                part.surface.positions[vertex] += part.moves[i][vertex] * strength;
-                part.surface.normals[vertex] += part.normalMoves[i][vertex] * strength;
+                part.surface.positions[vertex] += part.positionOffsets[i][vertex] * strength;
+                part.surface.normals[vertex] += part.normalOffsets[i][vertex] * strength;
             }
         }
     }
 }
 
-/// What the camera sees of a vertex.
-struct Corner {
-    Vector3 seen;  // x and y in dots, z the distance
+/// A vertex as the camera sees it.
+struct ProjectedVertex {
+    Vector3 seen;  // x and y in dots (parts of a pixel), z is the distance from the camera
     Vector3 normal, light;
     float open;
 
-    Corner operator*(float s) const { return {seen * s, normal * s, light * s, open * s}; }
-    Corner operator+(const Corner& o) const {
+    ProjectedVertex operator*(float s) const { return {seen * s, normal * s, light * s, open * s}; }
+    ProjectedVertex operator+(const ProjectedVertex& o) const {
         return {seen + o.seen, normal + o.normal, light + o.light, open + o.open};
     }
 };
 
-/// A photographer's light: a large warm one from the left, a weak cool one from the right, and one from
-/// behind that parts hair and shoulders from the ground.
-Vector3 Lit(const Corner& at, Vector3 camera, bool wet) {
+/// Returns the colour of a point in the light of a photo studio: a large warm light from the left, a weak
+/// cool one from the right, and one from behind, which sets hair and shoulders off from the background.
+/// `wet`: whether the point is on an eye, which reflects a bright spot.
+Vector3 LitColour(const ProjectedVertex& at, Vector3 camera, bool wet) {
     const Vector3 normal = Unit(at.normal), key = Unit(Vector3{0.55f, 0.55f, 0.75f}),
                   fill = Unit(Vector3{-0.8f, 0.1f, 0.6f}), behind = Unit(Vector3{-0.6f, 0.7f, -0.6f});
     const auto soft = [&](Vector3 towards) { return std::max((Dot(normal, towards) + 0.35f) / 1.35f, 0.0f); };
@@ -69,20 +71,23 @@ Vector3 Lit(const Corner& at, Vector3 camera, bool wet) {
     const float rim = std::pow(1 - facing, 3.0f) * std::max(Dot(normal, behind) + 0.3f, 0.0f);
     sum += (at.light + Vector3::One() * 0.06f) * (0.9f * rim);
     const float shine = std::max(Dot(normal, Unit(key + camera)), 0.0f);
-    const float spot = wet ? 0.9f * Step(0.985f, 0.993f, shine) : 0.05f * std::pow(shine, 24.0f);
+    const float spot = wet ? 0.9f * SmoothStep(0.985f, 0.993f, shine) : 0.05f * std::pow(shine, 24.0f);
     sum += Vector3::One() * (spot * at.open);
-    // White cloth stays a little below white, so that it stands out where the portrait lies on white.
+    // Keep white cloth slightly darker than white, so that it stands out when the portrait is shown on white.
     const float peak = std::max({sum.x, sum.y, sum.z}), over = std::max(peak - 0.6f, 0.0f);
     return over > 0 ? sum * ((0.6f + 0.3f * (1 - std::exp(-over / 0.3f))) / peak) : sum;
 }
 
-/// A picture under construction, dot by dot, with the distance of what each dot shows.
-class Film {
+/// The picture that is being drawn: the colour of each dot (part of a pixel), and the dot's distance from the
+/// camera as a depth buffer.
+class RenderTarget {
 public:
-    explicit Film(int side) : m_side(side), m_dots(size_t(side) * side), m_distance(m_dots.size(), 1e9f) {}
+    explicit RenderTarget(int side)
+        : m_side(side), m_dots(size_t(side) * side), m_distance(m_dots.size(), 1e9f) {}
 
-    void Draw(const Corner& a, const Corner& b, const Corner& c, Vector3 camera, bool wet) {
-        const float area = Across(a.seen, b.seen, c.seen);
+    void DrawTriangle(const ProjectedVertex& a, const ProjectedVertex& b, const ProjectedVertex& c,
+                      Vector3 camera, bool wet) {
+        const float area = SignedArea(a.seen, b.seen, c.seen);
         if (std::fabs(area) < 1e-6f) return;
         const auto limit = [&](float value) {
             return std::clamp(static_cast<int>(std::floor(value)), 0, m_side - 1);
@@ -94,26 +99,26 @@ public:
         for (int y = low; y <= high; ++y) {
             for (int x = left; x <= right; ++x) {
                 const Vector3 dot{x + 0.5f, y + 0.5f, 0};
-                const float ofA = Across(dot, b.seen, c.seen) / area,
-                            ofB = Across(a.seen, dot, c.seen) / area, ofC = 1 - ofA - ofB;
+                const float ofA = SignedArea(dot, b.seen, c.seen) / area,
+                            ofB = SignedArea(a.seen, dot, c.seen) / area, ofC = 1 - ofA - ofB;
                 if (ofA < 0 || ofB < 0 || ofC < 0) continue;
-                const Corner at = a * ofA + b * ofB + c * ofC;
+                const ProjectedVertex at = a * ofA + b * ofB + c * ofC;
                 const size_t i = size_t(y) * m_side + x;
                 if (at.seen.z >= m_distance[i]) continue;
                 m_distance[i] = at.seen.z;
-                m_dots[i] = Lit(at, camera, wet);
+                m_dots[i] = LitColour(at, camera, wet);
             }
         }
     }
 
-    /// None where nothing was drawn.
+    /// Returns the colour of the dot in column `x` and row `y`, or null if nothing was drawn there.
     const Vector3* Find(int x, int y) const {
         const size_t i = size_t(y) * m_side + x;
         return m_distance[i] < 1e9f ? &m_dots[i] : nullptr;
     }
 
 private:
-    static float Across(Vector3 a, Vector3 b, Vector3 c) {
+    static float SignedArea(Vector3 a, Vector3 b, Vector3 c) {
         return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
     }
 
@@ -122,65 +127,66 @@ private:
     std::vector<float> m_distance;
 };
 
-/// Where a picture is taken from: what lies `ahead` of `place` comes to its middle.
-struct View {
-    Vector3 place, ahead;
-    float zoom;  // dots for a metre at a distance of one metre
+/// A camera at `position` that looks in the direction `ahead`.
+struct PictureCamera {
+    Vector3 position, ahead;
+    float zoom;  // size of a metre at a distance of one metre, in dots
     float side;
 
     Vector3 Right() const { return Unit(Cross({0, 1, 0}, ahead)); }
     Vector3 Up() const { return Cross(ahead, Right()); }
-    /// x and y in dots, z the distance.
-    Vector3 See(Vector3 p) const {
-        const Vector3 way = p - place;
+    /// Returns where a point appears in the picture: x and y in dots (parts of a pixel), and its distance
+    /// from the camera in z.
+    Vector3 Project(Vector3 p) const {
+        const Vector3 way = p - position;
         const float distance = Dot(way, ahead);
         return {side / 2 + Dot(way, Right()) / distance * zoom, side / 2 + Dot(way, Up()) / distance * zoom,
                 distance};
     }
 };
 
-/// From a little beside the face, at its height.
-View BesideFace(const std::vector<Vector3>& face, float side) {
+/// Returns a camera at the height of the face, slightly to its side.
+PictureCamera PortraitCamera(const std::vector<Vector3>& face, float side) {
     const auto [low, high] =
         std::minmax_element(face.begin(), face.end(), [](Vector3 a, Vector3 b) { return a.y < b.y; });
     const Vector3 target{0, (low->y + high->y) / 2 - 0.018f, 0},
-        place = target + Vector3{0.42f, 0.04f, 1.75f};
-    return {place, Unit(target - place), side * 1.75f / 0.420f, side};
+        position = target + Vector3{0.42f, 0.04f, 1.75f};
+    return {position, Unit(target - position), side * 1.75f / 0.420f, side};
 }
 
-/// From far away, so that all of it fills the picture but for a margin.
-View Around(const std::vector<MeshPart>& parts, float turn, float up, float side) {
+/// Returns a distant camera from which all parts together fill the picture, except for a margin.
+PictureCamera ObjectCamera(const std::vector<MeshPart>& parts, float turn, float up, float side) {
     constexpr float Far = 6, Filled = 0.86f;
     const Vector3 ahead = Quaternion::Euler({-up, turn, 0}) * Vector3{0, 0, -1};
-    View view{ahead * -Far, ahead, 1, 0};
+    PictureCamera camera{ahead * -Far, ahead, 1, 0};
     Vector3 low = Vector3::One() * 1e9f, high = low * -1;
     for (const MeshPart& part : parts) {
         for (const Vector3& p : part.surface.positions) {
-            const Vector3 seen{Dot(p, view.Right()), Dot(p, view.Up()), Dot(p, ahead)};
+            const Vector3 seen{Dot(p, camera.Right()), Dot(p, camera.Up()), Dot(p, ahead)};
             low = {std::min(low.x, seen.x), std::min(low.y, seen.y), std::min(low.z, seen.z)};
             high = {std::max(high.x, seen.x), std::max(high.y, seen.y), std::max(high.z, seen.z)};
         }
     }
     const Vector3 middle = (low + high) * 0.5f;
-    view.place = view.Right() * middle.x + view.Up() * middle.y + ahead * (middle.z - Far);
-    view.zoom = side * Filled * Far / std::max(high.x - low.x, high.y - low.y);
-    view.side = side;
-    return view;
+    camera.position = camera.Right() * middle.x + camera.Up() * middle.y + ahead * (middle.z - Far);
+    camera.zoom = side * Filled * Far / std::max(high.x - low.x, high.y - low.y);
+    camera.side = side;
+    return camera;
 }
 
-void DrawFigure(const std::vector<MeshPart>& parts, Film& film, const View& view) {
+void DrawMeshes(const std::vector<MeshPart>& parts, RenderTarget& target, const PictureCamera& camera) {
     for (const MeshPart& part : parts) {
         const Surface& surface = part.surface;
-        const Vector3 tint = AsLight(ColourOf(part.material));
-        std::vector<Corner> corners;
+        const Vector3 tint = ToLinearColour(ColourOf(part.material));
+        std::vector<ProjectedVertex> corners;
         for (size_t i = 0; i < surface.VertexCount(); ++i) {
-            corners.push_back({view.See(surface.positions[i]), surface.normals[i],
-                               tint * AsLight(surface.colours[i]), surface.colours[i].a});
+            corners.push_back({camera.Project(surface.positions[i]), surface.normals[i],
+                               tint * ToLinearColour(surface.colours[i]), surface.colours[i].a});
         }
         for (size_t t = 0; t < surface.triangles.size(); t += 3) {
-            film.Draw(corners[surface.triangles[t]], corners[surface.triangles[t + 1]],
-                      corners[surface.triangles[t + 2]], view.ahead * -1,
-                      part.material == "Eyes" || part.material == "Iris");
+            target.DrawTriangle(corners[surface.triangles[t]], corners[surface.triangles[t + 1]],
+                                corners[surface.triangles[t + 2]], camera.ahead * -1,
+                                part.material == "Eyes" || part.material == "Iris");
         }
     }
 }
@@ -194,12 +200,12 @@ std::vector<Colour> DrawPortrait(std::vector<MeshPart> parts, Colour ground, int
         if (part.surface.colours.empty()) part.surface.Paint(Colour::White());
         surfaces.push_back(&part.surface);
     }
-    BakeOpenness(surfaces, 0.25f, false, 48);
+    BakeAmbientOcclusion(surfaces, 0.25f, false, 48);
     const int dots = side * Fine;
-    Film film(dots);
-    DrawFigure(parts, film, BesideFace(parts.front().surface.positions, static_cast<float>(dots)));
+    RenderTarget target(dots);
+    DrawMeshes(parts, target, PortraitCamera(parts.front().surface.positions, static_cast<float>(dots)));
 
-    const Vector3 behind = AsLight(ground);
+    const Vector3 behind = ToLinearColour(ground);
     std::vector<Colour> picture;
     for (int y = 0; y < side; ++y) {
         for (int x = 0; x < side; ++x) {
@@ -209,8 +215,8 @@ std::vector<Colour> DrawPortrait(std::vector<MeshPart> parts, Colour ground, int
                 const int column = x * Fine + dot % Fine, row = y * Fine + dot / Fine;
                 const float u = (column + 0.5f) / dots * 2 - 1, v = (row + 0.5f) / dots * 2 - 1;
                 covered += std::hypot(u, v) < 0.97f;
-                const Vector3* seen = film.Find(column, row);
-                // Brighter behind the head than at the edge.
+                const Vector3* seen = target.Find(column, row);
+                // The background is brighter behind the head than at its edge.
                 sum += seen ? *seen : behind * (1.12f - 0.30f * (u * u + (v - 0.2f) * (v - 0.2f)));
             }
             constexpr float Dots = Fine * Fine;
@@ -222,13 +228,13 @@ std::vector<Colour> DrawPortrait(std::vector<MeshPart> parts, Colour ground, int
     return picture;
 }
 
-std::vector<Colour> DrawThing(std::vector<MeshPart> parts, float turn, float up, int side) {
+std::vector<Colour> DrawObject(std::vector<MeshPart> parts, float turn, float up, int side) {
     std::vector<Surface*> surfaces;
     for (MeshPart& part : parts) surfaces.push_back(&part.surface);
-    BakeOpenness(surfaces, 0.12f, false, 48);
+    BakeAmbientOcclusion(surfaces, 0.12f, false, 48);
     const int dots = side * Fine;
-    Film film(dots);
-    DrawFigure(parts, film, Around(parts, turn, up, static_cast<float>(dots)));
+    RenderTarget target(dots);
+    DrawMeshes(parts, target, ObjectCamera(parts, turn, up, static_cast<float>(dots)));
 
     std::vector<Colour> picture;
     for (int y = 0; y < side; ++y) {
@@ -236,7 +242,7 @@ std::vector<Colour> DrawThing(std::vector<MeshPart> parts, float turn, float up,
             Vector3 sum;
             float covered = 0;
             for (int dot = 0; dot < Fine * Fine; ++dot) {
-                const Vector3* seen = film.Find(x * Fine + dot % Fine, y * Fine + dot / Fine);
+                const Vector3* seen = target.Find(x * Fine + dot % Fine, y * Fine + dot / Fine);
                 if (!seen) continue;
                 sum += *seen;
                 ++covered;

@@ -6,14 +6,15 @@
 
 namespace content {
 
-/// Head and shoulders of a figure on a disc of colour, clear around it. The first of `parts` is the face: it
-/// smiles.
+/// Draws head and shoulders of a figure in front of a disc in the colour `ground`. The rest of the picture is
+/// transparent. The first of `parts` must be the face, which gets a smile.
 ///
-/// `side` times `side` pixels, row 0 at the bottom.
+/// Returns `side` times `side` pixels, the bottom row first.
 std::vector<Colour> DrawPortrait(std::vector<MeshPart> parts, Colour ground, int side);
 
-/// Something by itself, as large as the picture allows, clear around it; seen from `turn` degrees beside its
-/// front and `up` degrees above it.
-std::vector<Colour> DrawThing(std::vector<MeshPart> parts, float turn, float up, int side);
+/// Draws an object on a transparent background, as large as the picture allows. The camera is `turn` degrees
+/// to the side of the object's front and `up` degrees above it. Returns `side` times `side` pixels, the
+/// bottom row first.
+std::vector<Colour> DrawObject(std::vector<MeshPart> parts, float turn, float up, int side);
 
 }  // namespace content

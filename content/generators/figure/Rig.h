@@ -4,57 +4,63 @@
 
 namespace content {
 
-/// In radians; movements are waves.
+/// A full turn in radians, for movements that follow a sine.
 constexpr float FullTurn = 6.2831853f;
 
-/// A skeleton in a pose. All turns are told in the figure's axes.
+/// A skeleton that can be posed. At rest, the axes of all bones point in the same directions as the figure's.
 ///
-/// Work from the hips outwards: a bone moves with its parents as they stand at that moment.
+/// Pose the hips first, then work outwards: each function calculates with the current rotations of the bone's
+/// parents.
 class Rig {
 public:
-    /// A pose by itself: where the hips are, and the turn of each bone against its parent. At rest no bone is
-    /// turned.
+    /// A pose: the position of the hips, and the rotation of each bone relative to its parent. At rest, no
+    /// bone is rotated.
     struct State {
         Vector3 hips;
         std::vector<Quaternion> turns;
     };
 
-    explicit Rig(const Build& build, const Skeleton& skeleton);
+    explicit Rig(const BodyMeasures& measures, const Skeleton& skeleton);
 
     const State& Pose() const { return m_pose; }
     void Pose(const State& pose) { m_pose = pose; }
 
     void Reset();
     void MoveHips(Vector3 to) { m_pose.hips = to; }
-    /// Turns a bone against its parent, on top of what it has.
+    /// Rotates a bone relative to its parent, in addition to its current rotation.
     void Turn(std::string_view bone, Vector3 degrees);
-    /// Turns a limb until it points in a direction, without twisting it.
+    /// Rotates a bone so that the joint `next` lies in the given direction from it, without twisting the
+    /// bone.
     void Aim(std::string_view bone, std::string_view next, Vector3 direction);
-    /// Gives a bone this turn in the figure's space, whatever its parents do.
-    void Hold(std::string_view bone, const Quaternion& turned);
-    /// Bends a leg so that the ankle gets to a place, the knee pointing to `knee`. 1 is the right side.
-    void Reach(float side, Vector3 ankle, Vector3 knee) {
-        Bend(side, "upper_leg", "lower_leg", "foot", ankle, knee);
+    /// Sets the rotation of a bone in the figure's space, whatever the rotation of its parents.
+    void SetWorldRotation(std::string_view bone, const Quaternion& turned);
+    /// Bends a leg so that its ankle reaches a position. The knee points in the direction `knee`. `side` is 1
+    /// for the right leg and -1 for the left one.
+    void MoveFoot(float side, Vector3 ankle, Vector3 knee) {
+        BendLimb(side, "upper_leg", "lower_leg", "foot", ankle, knee);
     }
-    /// The same with an arm.
-    void ReachHand(float side, Vector3 wrist, Vector3 elbow) {
-        Bend(side, "upper_arm", "lower_arm", "hand", wrist, elbow);
+    /// Bends an arm so that its wrist reaches a position. The elbow points in the direction `elbow`. `side`
+    /// is 1 for the right arm and -1 for the left one.
+    void MoveHand(float side, Vector3 wrist, Vector3 elbow) {
+        BendLimb(side, "upper_arm", "lower_arm", "hand", wrist, elbow);
     }
-    /// Turns a hand until its fingers and its back point there, by a share from 0 to 1. Both are told for the
-    /// right hand; the left one mirrors it.
-    void HoldHand(float side, Vector3 fingers, Vector3 back, float share = 1);
-    /// Bends all fingers of a hand by so many degrees a joint.
-    void Curl(float side, float degrees);
+    /// Rotates a hand so that its fingers point in the direction `fingers` and its back in the direction
+    /// `back`. `share`: how far it rotates, from 0 (not at all) to 1 (completely). The directions are those
+    /// for the right hand; for the left hand, they are mirrored.
+    void RotateHand(float side, Vector3 fingers, Vector3 back, float share = 1);
+    /// Bends all fingers of a hand by about `degrees` at each joint. `side` is 1 for the right hand and -1
+    /// for the left one.
+    void CurlFingers(float side, float degrees);
 
-    Vector3 Place(std::string_view bone) const;
+    Vector3 JointPosition(std::string_view bone) const;
 
 private:
-    void Bend(float side, const char* upper, const char* lower, const char* end, Vector3 place,
-              Vector3 joint);
-    Quaternion World(int bone) const;
-    Vector3 Place(int bone) const;
+    void BendLimb(float side, const char* upper, const char* lower, const char* end, Vector3 position,
+                  Vector3 joint);
+    Quaternion WorldRotation(int bone) const;
+    Vector3 JointPosition(int bone) const;
 
-    const Build& m_build;
+    const BodyMeasures& m_measures;
     const Skeleton& m_skeleton;
     State m_pose;
 };

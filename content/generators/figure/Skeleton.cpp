@@ -6,42 +6,42 @@
 
 namespace content {
 
-Build FemaleBuild() {
-    Build build;
-    build.head = FemaleHead();
-    return build;
+BodyMeasures FemaleMeasures() {
+    BodyMeasures measures;
+    measures.head = FemaleHead();
+    return measures;
 }
 
-Build MaleBuild() {
-    Build build;
-    build.male = true;
-    build.head = MaleHead();
-    build.headScale = 1.16f;
-    build.headMiddle = {0, 1.583f, 0.016f};
-    build.hips = 0.900f;
-    build.spine = 1.005f;
-    build.chest = 1.135f;
-    build.neck = 1.390f;
-    build.shoulder = {0.176f, 1.336f, -0.014f};
-    build.upperArm = 0.252f;
-    build.lowerArm = 0.232f;
-    build.hand = 1.08f;
-    build.leg = {0.086f, 0.868f, -0.004f};
-    build.knee = {0.090f, 0.474f, 0.004f};
-    build.ankle = {0.092f, 0.084f, -0.018f};
-    build.foot = 0.165f;
-    return build;
+BodyMeasures MaleMeasures() {
+    BodyMeasures measures;
+    measures.male = true;
+    measures.head = MaleHead();
+    measures.headScale = 1.16f;
+    measures.headMiddle = {0, 1.583f, 0.016f};
+    measures.hips = 0.900f;
+    measures.spine = 1.005f;
+    measures.chest = 1.135f;
+    measures.neck = 1.390f;
+    measures.shoulder = {0.176f, 1.336f, -0.014f};
+    measures.upperArm = 0.252f;
+    measures.lowerArm = 0.232f;
+    measures.hand = 1.08f;
+    measures.leg = {0.086f, 0.868f, -0.004f};
+    measures.knee = {0.090f, 0.474f, 0.004f};
+    measures.ankle = {0.092f, 0.084f, -0.018f};
+    measures.foot = 0.165f;
+    return measures;
 }
 
-Vector3 InHand(const Build& build, Vector3 place) {
-    const Vector3 along = (build.ArmDirection() + Vector3{0, 0, 0.08f}).Normalised();
+Vector3 FromHand(const BodyMeasures& measures, Vector3 position) {
+    const Vector3 along = (measures.ArmDirection() + Vector3{0, 0, 0.08f}).Normalised();
     const Vector3 thumb = ProjectOnPlane({-0.12f, 0, 1}, along).Normalised();
     const Vector3 back = Cross(thumb, along);
-    return build.Wrist() + (along * place.x + back * place.y + thumb * place.z) * build.hand;
+    return measures.Wrist() + (along * position.x + back * position.y + thumb * position.z) * measures.hand;
 }
 
-std::vector<Finger> Fingers(const Build& build) {
-    // Slightly bent, as they hang at rest.
+std::vector<Finger> Fingers(const BodyMeasures& measures) {
+    // The fingers are slightly bent, as they hang at rest.
     const std::vector<Finger> own{{"thumb",
                                    {{0.018f, -0.006f, 0.024f},
                                     {0.046f, -0.014f, 0.046f},
@@ -74,55 +74,55 @@ std::vector<Finger> Fingers(const Build& build) {
                                    0.0074f}};
     std::vector<Finger> fingers = own;
     for (Finger& finger : fingers) {
-        for (Vector3& joint : finger.joints) joint = InHand(build, joint);
-        finger.radius *= build.hand;
+        for (Vector3& joint : finger.joints) joint = FromHand(measures, joint);
+        finger.radius *= measures.hand;
     }
     return fingers;
 }
 
-Skeleton::Skeleton(const Build& build) {
-    const int hips = Add("hips", -1, {0, build.hips, -0.004f});
-    const int spine = Add("spine", hips, {0, build.spine, -0.012f});
-    const int chest = Add("chest", spine, {0, build.chest, -0.016f});
-    const int neck = Add("neck", chest, {0, build.neck, -0.018f});
-    Add("head", neck, build.InHead({0, -0.070f, -0.014f}));
+Skeleton::Skeleton(const BodyMeasures& measures) {
+    const int hips = Add("hips", -1, {0, measures.hips, -0.004f});
+    const int spine = Add("spine", hips, {0, measures.spine, -0.012f});
+    const int chest = Add("chest", spine, {0, measures.chest, -0.016f});
+    const int neck = Add("neck", chest, {0, measures.neck, -0.018f});
+    Add("head", neck, measures.FromHead({0, -0.070f, -0.014f}));
 
-    AddSides("shoulder", "chest", {0.028f, build.shoulder.y + 0.012f, 0.006f});
-    AddSides("upper_arm", "shoulder", build.shoulder);
-    AddSides("lower_arm", "upper_arm", build.Elbow());
-    AddSides("hand", "lower_arm", build.Wrist());
-    for (const Finger& finger : Fingers(build)) {
+    AddPair("shoulder", "chest", {0.028f, measures.shoulder.y + 0.012f, 0.006f});
+    AddPair("upper_arm", "shoulder", measures.shoulder);
+    AddPair("lower_arm", "upper_arm", measures.Elbow());
+    AddPair("hand", "lower_arm", measures.Wrist());
+    for (const Finger& finger : Fingers(measures)) {
         std::string parent = "hand";
         for (int joint = 0; joint < 3; ++joint) {
             const std::string name = std::string(finger.name) + "_" + std::to_string(joint + 1);
-            AddSides(name, parent, finger.joints[joint]);
+            AddPair(name, parent, finger.joints[joint]);
             parent = name;
         }
     }
-    AddSides("upper_leg", "hips", build.leg);
-    AddSides("lower_leg", "upper_leg", build.knee);
-    AddSides("foot", "lower_leg", build.ankle);
-    AddSides("toes", "foot", {build.ankle.x + 0.004f, 0.020f, build.ankle.z + build.foot * 0.62f});
+    AddPair("upper_leg", "hips", measures.leg);
+    AddPair("lower_leg", "upper_leg", measures.knee);
+    AddPair("foot", "lower_leg", measures.ankle);
+    AddPair("toes", "foot", {measures.ankle.x + 0.004f, 0.020f, measures.ankle.z + measures.foot * 0.62f});
 
-    // Cloth around both legs.
-    Add("skirt_front", hips, {0, build.leg.y, build.leg.z});
-    Add("skirt_back", hips, {0, build.leg.y, build.leg.z});
+    // These bones move cloth that hangs around both legs.
+    Add("skirt_front", hips, {0, measures.leg.y, measures.leg.z});
+    Add("skirt_back", hips, {0, measures.leg.y, measures.leg.z});
 
-    for (const FaceBone& bone : FaceBones(build.head)) {
-        const Vector3 joint = build.InHead(bone.joint);
+    for (const FaceBone& bone : FaceBones(measures.head)) {
+        const Vector3 joint = measures.FromHead(bone.joint);
         if (bone.pair)
-            AddSides(bone.name, bone.parent, joint);
+            AddPair(bone.name, bone.parent, joint);
         else
             Add(bone.name, Find(bone.parent), joint);
     }
 }
 
-int Skeleton::Add(std::string name, int parent, Vector3 place) {
-    bones.push_back({std::move(name), parent, place});
+int Skeleton::Add(std::string name, int parent, Vector3 position) {
+    bones.push_back({std::move(name), parent, position});
     return static_cast<int>(bones.size() - 1);
 }
 
-void Skeleton::AddSides(std::string_view name, std::string_view parent, Vector3 place) {
+void Skeleton::AddPair(std::string_view name, std::string_view parent, Vector3 position) {
     for (const float side : {-1.0f, 1.0f}) {
         const std::string prefix = side < 0 ? "left_" : "right_";
         int holder = -1;
@@ -130,7 +130,7 @@ void Skeleton::AddSides(std::string_view name, std::string_view parent, Vector3 
             if (bones[i].name == parent || bones[i].name == prefix + std::string(parent))
                 holder = static_cast<int>(i);
         }
-        Add(prefix + std::string(name), holder, {place.x * side, place.y, place.z});
+        Add(prefix + std::string(name), holder, {position.x * side, position.y, position.z});
     }
 }
 

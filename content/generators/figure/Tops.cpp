@@ -9,41 +9,44 @@ namespace content {
 
 void AddBand(std::vector<Area>& areas, const std::function<float(Vector3)>& side, float wide,
              const std::function<float(Vector3)>& within, const Area& look) {
-    // Each area is cut along a single line, so that a band may be narrower than the triangles.
+    // A narrow band may lie between the vertices, and an area without any vertex in it gets lost. So add two
+    // larger areas: one in the band's colour, which begins at the band's first edge, and over it one of plain
+    // cloth, which begins at the second edge.
     areas.push_back({[=](Vector3 p) { return std::max(side(p), within(p)); }, look.material, look.shade});
     areas.push_back({[=](Vector3 p) { return std::max(side(p) + wide, within(p)); }, ""});
 }
 
-Box Around(const Build& b, float low, float high, float wide) {
+Box TopBox(const BodyMeasures& b, float low, float high, float wide) {
     return {{-wide, low, -0.24f}, {wide, b.headMiddle.y + high, 0.24f}};
 }
 
-Field Folded(const Build& b, Field field, float strength) {
+Field AddFolds(const BodyMeasures& b, Field field, float strength) {
     const Vector3 elbow = b.Elbow(), arm = b.ArmDirection();
     return Emboss(std::move(field), [=](Vector3 p) {
         const Vector3 q{std::fabs(p.x), p.y, p.z};
         const float along = Dot(q - elbow, arm);
-        const float atElbow = Bump(along, 0.085f) * Step(0.17f, 0.22f, q.x + (b.shoulder.y - q.y) * 0.1f);
+        const float atElbow =
+            Falloff(along, 0.085f) * SmoothStep(0.17f, 0.22f, q.x + (b.shoulder.y - q.y) * 0.1f);
         const float rings = std::sin(along * 115 + 70 * q.z) * atElbow;
         return strength * (0.0042f * rings +
                            0.0040f * Noise({q.x * 16 + q.y * 7, q.y * 9, q.z * 16 + 3}) * (1 - atElbow));
     });
 }
 
-Field Gathered(const Build& b, Field field, float hem, float cuff, float band) {
-    const Vector3 end = OnArm(b, cuff), arm = b.ArmDirection();
+Field GatherCloth(const BodyMeasures& b, Field field, float hem, float cuff, float band) {
+    const Vector3 end = PointOnArm(b, cuff), arm = b.ArmDirection();
     return Emboss(std::move(field), [=](Vector3 p) {
         const Vector3 q{std::fabs(p.x), p.y, p.z};
         const bool isSleeve = q.x > 0.20f;
         const float far = isSleeve ? Dot(end - q, arm) : p.y - hem;
-        // Tight around wrist and hips, and full right above.
-        return isSleeve ? -0.0060f * Step(band + 0.010f, band - 0.004f, far) +
-                              0.0050f * Bump(far - band - 0.026f, 0.034f)
-                        : 0.0090f * Bump(far - band - 0.024f, 0.040f);
+        // Make the sleeves tight at the cuffs. Let the cloth bulge right above cuffs and hem.
+        return isSleeve ? -0.0060f * SmoothStep(band + 0.010f, band - 0.004f, far) +
+                              0.0050f * Falloff(far - band - 0.026f, 0.034f)
+                        : 0.0090f * Falloff(far - band - 0.024f, 0.040f);
     });
 }
 
-Vector3 OnArm(const Build& b, float t) {
+Vector3 PointOnArm(const BodyMeasures& b, float t) {
     const float elbow = b.upperArm / (b.upperArm + b.lowerArm);
     return t < elbow ? Lerp(b.shoulder, b.Elbow(), t / elbow)
                      : Lerp(b.Elbow(), b.Wrist(), (t - elbow) / (1 - elbow));
@@ -52,52 +55,53 @@ Vector3 OnArm(const Build& b, float t) {
 namespace {
 
 Field Sleeves(const Model& m, const TopCut& cut) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const float wide = b.male ? 1.16f : 1.0f, extra = cut.sleeveWidth;
-    return Symmetric(
-        Strand({{b.shoulder + Vector3{-0.016f, b.male ? -0.017f : -0.004f, 0}, 0.038f * wide + extra * 0.8f},
-                {OnArm(b, 0.25f), 0.040f * wide + extra * 1.1f},
-                {b.Elbow(), 0.034f * wide + extra * 1.2f},
-                {OnArm(b, 0.80f), 0.031f * wide + extra * 1.2f},
-                {b.Wrist() + b.ArmDirection() * 0.03f, 0.024f * wide + extra * 0.8f}}),
-        0);
+    return Symmetric(SmoothTube({{b.shoulder + Vector3{-0.016f, b.male ? -0.017f : -0.004f, 0},
+                                  0.038f * wide + extra * 0.8f},
+                                 {PointOnArm(b, 0.25f), 0.040f * wide + extra * 1.1f},
+                                 {b.Elbow(), 0.034f * wide + extra * 1.2f},
+                                 {PointOnArm(b, 0.80f), 0.031f * wide + extra * 1.2f},
+                                 {b.Wrist() + b.ArmDirection() * 0.03f, 0.024f * wide + extra * 0.8f}}),
+                     0);
 }
 
 }  // namespace
 
-Field Top(const Model& m, const TopCut& cut) {
-    const Build& b = m.build;
+Field TopField(const Model& m, const TopCut& cut) {
+    const BodyMeasures& b = m.measures;
     const float middle = (b.hips + b.chest) * 0.5f;
     const Vector3 drape = b.male ? Vector3{0.140f, 0.24f, 0.096f} : Vector3{0.104f, 0.18f, 0.080f};
-    const Field loose = Egg({0, middle, -0.002f}, drape + Vector3{cut.waist, 0, cut.waist});
+    const Field loose = Ellipsoid({0, middle, -0.002f}, drape + Vector3{cut.waist, 0, cut.waist});
     const Field trunk =
-        Join(0.05f, {Grow(m.body.torso, cut.thick), loose, Grow(m.body.legs, cut.thick + 0.007f)});
+        SmoothUnion(0.05f, {Grow(m.body.torso, cut.thick), loose, Grow(m.body.legs, cut.thick + 0.007f)});
     const Field collar =
-        Limb({0, b.neck - 0.06f, -0.018f}, {0, b.neck + 0.05f, -0.008f}, 0.056f, 0.044f + cut.thick);
-    return Join(0.045f, {trunk, Sleeves(m, cut), collar});
+        Capsule({0, b.neck - 0.06f, -0.018f}, {0, b.neck + 0.05f, -0.008f}, 0.056f, 0.044f + cut.thick);
+    return SmoothUnion(0.045f, {trunk, Sleeves(m, cut), collar});
 }
 
-std::function<float(Vector3)> KeepTop(const Model& m, const TopCut& cut) {
-    const Build& b = m.build;
-    const Vector3 end = OnArm(b, cut.sleeve), arm = b.ArmDirection();
+std::function<float(Vector3)> TopRegion(const Model& m, const TopCut& cut) {
+    const BodyMeasures& b = m.measures;
+    const Vector3 end = PointOnArm(b, cut.sleeve), arm = b.ArmDirection();
     const float neck = b.head.neck * b.headScale + cut.neck;
     return [=](Vector3 p) {
         const Vector3 q{std::fabs(p.x), p.y, p.z};
-        // The hips lie beyond that plane, too.
+        // Cut off each sleeve at a plane across the arm. This plane also goes through the hips, so only cut
+        // beyond the shoulder.
         const float sleeve = std::min(Dot(q - end, arm), q.x - b.shoulder.x - 0.035f);
         const float collar = std::min(neck - std::hypot(p.x, p.z + 0.012f), p.y - b.neck + 0.09f);
-        // The neckline is lower in front; the shoulders stay whole.
+        // Make an open neckline lower in front than at the back, and keep the shoulders covered.
         const float away = std::hypot(p.x, p.z + 0.012f), front = (p.z + 0.012f) / std::max(away, 0.01f);
         const float top =
             cut.collar > 0 ? std::min(p.y - b.neck - cut.collar + 0.30f * (p.z + 0.02f), 0.080f - away)
                            : std::min(neck + 0.019f + (front > 0 ? 0.018f : -0.010f) * front * front - away,
                                       p.y - b.neck + 0.12f);
-        const float hem = std::min(cut.hem - p.y, 0.24f - q.x);  // sleeves hang lower than it
+        const float hem = std::min(cut.hem - p.y, 0.24f - q.x);  // doesn't cut sleeves, which hang lower
         return std::max({hem, sleeve, collar, top});
     };
 }
 
-std::function<float(Vector3)> Cuffs(const Build& b, Vector3 from) {
+std::function<float(Vector3)> CuffRegion(const BodyMeasures& b, Vector3 from) {
     const Vector3 arm = b.ArmDirection();
     return [=](Vector3 p) {
         const Vector3 q{std::fabs(p.x), p.y, p.z};
@@ -105,7 +109,7 @@ std::function<float(Vector3)> Cuffs(const Build& b, Vector3 from) {
     };
 }
 
-Garment Patch(const Field& under, float thick, Box box, std::function<float(Vector3)> outline) {
+Garment ClothPatch(const Field& under, float thick, Box box, std::function<float(Vector3)> outline) {
     return {.field = Grow(under, thick),
             .box = box,
             .keep = std::move(outline),
@@ -115,15 +119,16 @@ Garment Patch(const Field& under, float thick, Box box, std::function<float(Vect
             .material = "Top"};
 }
 
-Vector3 OnFront(const Field& cloth, Vector2 at) {
-    Vector3 place{at.x, at.y, 0.25f};
-    for (int i = 0; i < 60; ++i) place.z -= cloth(place) * 0.8f;
-    return place;
+Vector3 PointOnFront(const Field& cloth, Vector2 at) {
+    Vector3 position{at.x, at.y, 0.25f};
+    for (int i = 0; i < 60; ++i) position.z -= cloth(position) * 0.8f;
+    return position;
 }
 
 Garment Buttons(const Field& cloth, const std::vector<Vector2>& places, Box box, float radius) {
     std::vector<Field> buttons;
-    for (const Vector2 at : places) buttons.push_back(Egg(OnFront(cloth, at), {radius, radius, 0.0055f}));
+    for (const Vector2 at : places)
+        buttons.push_back(Ellipsoid(PointOnFront(cloth, at), {radius, radius, 0.0055f}));
     const size_t triangles = 22 * places.size();
     return {.field =
                 [buttons = std::move(buttons)](Vector3 p) {
@@ -139,25 +144,25 @@ Garment Buttons(const Field& cloth, const std::vector<Vector2>& places, Box box,
 }
 
 Garment Collar(const Model& m, const TopCut& cut, const Field& top) {
-    const Build& b = m.build;
+    const BodyMeasures& b = m.measures;
     const float inner = b.head.neck * b.headScale + cut.neck;
     return {.field = Grow(top, 0.0075f),
             .box = {{-0.14f, b.neck - 0.12f, -0.13f}, {0.14f, b.neck + 0.08f, 0.14f}},
             .keep =
-                [=, open = KeepTop(m, cut)](Vector3 p) {
+                [=, open = TopRegion(m, cut)](Vector3 p) {
                     const float x = std::fabs(p.x), front = std::atan2(x, p.z + 0.012f);
                     const float reach =
-                        std::max(inner + 0.034f, 0.090f) + 0.022f * Bump(front - 0.42f, 0.42f);
+                        std::max(inner + 0.034f, 0.090f) + 0.022f * Falloff(front - 0.42f, 0.42f);
                     const float apart =
                         p.z > 0 ? 0.70f * std::max(b.neck - 0.004f - p.y, 0.0f) - 0.001f - x : -1.0f;
-                    // It stands around the neck, higher than the cloth that it is sewn to.
+                    // Let the collar stand 12 mm higher around the neck than the cloth to which it is sewn.
                     return std::max({open(p) - 0.012f, p.y - b.neck - 0.030f,
                                      std::hypot(p.x, p.z + 0.012f) - reach, apart});
                 },
             .hem = 0.011f,
             .cell = 0.006f,
             .triangles = 150,
-            .edge = [](Vector3) { return 0.030f; },
+            .longestEdge = [](Vector3) { return 0.030f; },
             .material = "Top",
             .shade = {0.92f, 0.92f, 0.92f, 1}};
 }

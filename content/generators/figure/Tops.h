@@ -4,49 +4,54 @@
 
 namespace content {
 
-// What everything with sleeves is made from.
+// Building blocks for clothes with sleeves.
 
-/// Knitted bands and seams: the same cloth, a little darker.
-inline constexpr Colour Deep{0.80f, 0.80f, 0.80f, 1};
+/// Vertex colour of knitted bands, such as cuffs: it makes them a little darker than the rest of the garment.
+inline constexpr Colour BandShade{0.80f, 0.80f, 0.80f, 1};
 
-/// Where things are sewn together.
+/// The `look` of seams, for AddBand(): a dark line in the garment's own material.
 inline const Area Seam{{}, "", {0.50f, 0.50f, 0.50f, 1}};
 
-/// A line or a stripe `wide` metres broad along the border where `side` turns below zero, as far as `within`
-/// is.
+/// Adds a stripe, `wide` metres wide, to the coloured areas of a garment. The stripe begins where the
+/// function `side` is 0, and lies where `side` is negative. It shows only where `within` is negative, too.
 void AddBand(std::vector<Area>& areas, const std::function<float(Vector3)>& side, float wide,
              const std::function<float(Vector3)>& within, const Area& look);
 
 struct TopCut {
     float thick = 0.010f;
-    float hem = 0;     // height of its lower edge
-    float waist = 0;   // how much it fills the waist
-    float sleeve = 1;  // 1 ends at the wrist, 0.3 is a short one
+    float hem = 0;     // height of the lower edge
+    float waist = 0;   // additional room at the waist
+    float sleeve = 1;  // length of the sleeves: 1 ends at the wrist, 0.3 is short
     float sleeveWidth = 0.010f;
     float neck = 0.006f;  // room around the neck
-    float collar = 0;     // how far its upper edge lies above the collarbones
+    float collar = 0;     // height above the collarbones; 0 for an open neckline
 };
 
-/// What a top may fill.
-Box Around(const Build& b, float low, float high, float wide);
-/// A place on the arm: 0 the shoulder, 0.52 the elbow, 1 the wrist.
-Vector3 OnArm(const Build& b, float t);
-/// Goes on below the hem and beyond the cuffs; KeepTop() ends it there.
-Field Top(const Model& m, const TopCut& cut);
-std::function<float(Vector3)> KeepTop(const Model& m, const TopCut& cut);
-/// Below zero on the sleeves from a place on the arm on.
-std::function<float(Vector3)> Cuffs(const Build& b, Vector3 from);
-/// Cloth gathers at the elbows and lies in soft, slanting waves elsewhere.
-Field Folded(const Build& b, Field field, float strength);
-/// Held together by knitted bands of this width at hem and cuffs.
-Field Gathered(const Build& b, Field field, float hem, float cuff, float band);
-/// A flat piece on top of a garment where the outline is below zero.
-Garment Patch(const Field& under, float thick, Box box, std::function<float(Vector3)> outline);
-/// Where a solid's front lies.
-Vector3 OnFront(const Field& cloth, Vector2 at);
-/// Sewn onto the front of a solid.
+/// Returns a box around a top, such as a shirt. `low`: height of its lower side; `high`: height of its upper
+/// side, relative to the middle of the head; `wide`: half of its width.
+Box TopBox(const BodyMeasures& b, float low, float high, float wide);
+/// Returns a position on the arm: `t` is 0 at the shoulder, 0.52 at the elbow and 1 at the wrist.
+Vector3 PointOnArm(const BodyMeasures& b, float t);
+/// Returns the solid of a top, such as a shirt. It continues below the hem and beyond the cuffs; cut it off
+/// with TopRegion().
+Field TopField(const Model& m, const TopCut& cut);
+/// Returns a function for Garment::keep, which cuts a top off at its hem, cuffs and neckline.
+std::function<float(Vector3)> TopRegion(const Model& m, const TopCut& cut);
+/// Returns a function that is negative on the sleeves beyond `from`, a position on the arm.
+std::function<float(Vector3)> CuffRegion(const BodyMeasures& b, Vector3 from);
+/// Adds folds to a top: rings around the elbows, and soft, slanting waves everywhere else.
+Field AddFolds(const BodyMeasures& b, Field field, float strength);
+/// Shapes a top as if knitted bands, `band` metres wide, held it together at hem and cuffs. `hem`: height of
+/// the hem; `cuff`: position of the cuff on the arm, like `t` in PointOnArm().
+Field GatherCloth(const BodyMeasures& b, Field field, float hem, float cuff, float band);
+/// Makes a flat piece of cloth, `thick` metres thick, that lies on the solid `under` where `outline` is
+/// negative.
+Garment ClothPatch(const Field& under, float thick, Box box, std::function<float(Vector3)> outline);
+/// Returns the point on the front of the solid `cloth` that has the x and y of `at`.
+Vector3 PointOnFront(const Field& cloth, Vector2 at);
+/// Makes buttons on the front of the solid `cloth`. `places`: x and y of each button.
 Garment Buttons(const Field& cloth, const std::vector<Vector2>& places, Box box, float radius);
-/// Of a shirt: lies on its shoulders.
+/// Makes the collar of a shirt. It lies on the shoulders of `top`.
 Garment Collar(const Model& m, const TopCut& cut, const Field& top);
 
 }  // namespace content

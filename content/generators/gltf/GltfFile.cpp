@@ -14,32 +14,33 @@ namespace {
 
 constexpr int Float = 5126, UnsignedShort = 5123, UnsignedInt = 5125;
 
-std::vector<float> Mirrored(const std::vector<Vector3>& list) {
+std::vector<float> PackMirrored(const std::vector<Vector3>& list) {
     std::vector<float> numbers;
     for (const Vector3& v : list) numbers.insert(numbers.end(), {-v.x, v.y, v.z});
     return numbers;
 }
 
-float ToLight(float shown) {
+float ToLinear(float shown) {
     return shown <= 0.04045f ? shown / 12.92f : std::pow((shown + 0.055f) / 1.055f, 2.4f);
 }
 
-std::vector<uint16_t> Colours(const std::vector<Colour>& colours) {
+std::vector<uint16_t> PackColours(const std::vector<Colour>& colours) {
     std::vector<uint16_t> result;
     const auto add = [&](float value) {
         result.push_back(static_cast<uint16_t>(std::lround(engine::Clamp01(value) * 65535)));
     };
     for (const Colour& colour : colours) {
-        add(ToLight(colour.r));
-        add(ToLight(colour.g));
-        add(ToLight(colour.b));
+        add(ToLinear(colour.r));
+        add(ToLinear(colour.g));
+        add(ToLinear(colour.b));
         add(colour.a);
     }
     return result;
 }
 
-/// Their sum stays the whole.
-std::vector<uint16_t> Weights(const std::vector<BoneWeights>& list) {
+/// Converts the weights to 16 bits. Adds the rounding errors to each vertex's largest weight, so that the sum
+/// stays exact.
+std::vector<uint16_t> PackWeights(const std::vector<BoneWeights>& list) {
     constexpr int Whole = 65535;
     std::vector<uint16_t> result;
     for (const BoneWeights& bound : list) {
@@ -54,7 +55,7 @@ std::vector<uint16_t> Weights(const std::vector<BoneWeights>& list) {
     return result;
 }
 
-JsonData Numbers(std::initializer_list<float> numbers) {
+JsonData ToJsonArray(std::initializer_list<float> numbers) {
     JsonData list = JsonData::Array();
     for (const float number : numbers) list.Add(number);
     return list;
@@ -74,8 +75,8 @@ GltfFile::GltfFile() {
 }
 
 template <typename T>
-int GltfFile::AddData(const std::vector<T>& data, int components, int componentType, const char* type,
-                      bool normalised) {
+int GltfFile::AddAccessor(const std::vector<T>& data, int components, int componentType, const char* type,
+                          bool normalised) {
     const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size() * sizeof(T));
     const auto [known, isNew] =
         m_accessors.try_emplace(type + std::to_string(componentType) + ":" + std::string(bytes), 0);
@@ -98,10 +99,10 @@ int GltfFile::AddData(const std::vector<T>& data, int components, int componentT
     return known->second = static_cast<int>(m_json["accessors"].Count()) - 1;
 }
 
-int GltfFile::AddNumbers(const std::vector<float>& numbers, const char* type, bool limits) {
+int GltfFile::AddFloatAccessor(const std::vector<float>& numbers, const char* type, bool limits) {
     const std::string_view name = type;
     const int components = name == "SCALAR" ? 1 : name == "MAT4" ? 16 : name.back() - '0';
-    const int accessor = AddData(numbers, components, Float, type, false);
+    const int accessor = AddAccessor(numbers, components, Float, type, false);
     if (!limits) return accessor;
     JsonData low = JsonData::Array(), high = JsonData::Array();
     for (int i = 0; i < components; ++i) {
@@ -119,7 +120,7 @@ int GltfFile::AddNumbers(const std::vector<float>& numbers, const char* type, bo
     return accessor;
 }
 
-int GltfFile::Material(const std::string& name) {
+int GltfFile::MaterialIndex(const std::string& name) {
     const auto [place, isNew] = m_materials.try_emplace(name, static_cast<int>(m_materials.size()));
     if (isNew) {
         JsonData material;
@@ -136,36 +137,38 @@ int GltfFile::AddMesh(const std::string& name, const std::vector<MeshPart>& part
     for (const MeshPart& part : parts) {
         const Surface& surface = part.surface;
         JsonData primitive, attributes;
-        attributes["POSITION"] = AddNumbers(Mirrored(surface.positions), "VEC3", true);
-        attributes["NORMAL"] = AddNumbers(Mirrored(surface.normals), "VEC3");
+        attributes["POSITION"] = AddFloatAccessor(PackMirrored(surface.positions), "VEC3", true);
+        attributes["NORMAL"] = AddFloatAccessor(PackMirrored(surface.normals), "VEC3");
         if (!surface.coordinates.empty()) {
             std::vector<float> coordinates;
             for (const Vector2& uv : surface.coordinates)
                 coordinates.insert(coordinates.end(), {uv.x, 1 - uv.y});
-            attributes["TEXCOORD_0"] = AddNumbers(coordinates, "VEC2");
+            attributes["TEXCOORD_0"] = AddFloatAccessor(coordinates, "VEC2");
         }
         if (!surface.colours.empty()) {
-            attributes["COLOR_0"] = AddData(Colours(surface.colours), 4, UnsignedShort, "VEC4", true);
+            attributes["COLOR_0"] = AddAccessor(PackColours(surface.colours), 4, UnsignedShort, "VEC4", true);
         }
         if (!surface.weights.empty()) {
             std::vector<uint16_t> bones;
             for (const BoneWeights& bound : surface.weights)
                 bones.insert(bones.end(), bound.bones.begin(), bound.bones.end());
-            attributes["JOINTS_0"] = AddData(bones, 4, UnsignedShort, "VEC4", false);
-            attributes["WEIGHTS_0"] = AddData(Weights(surface.weights), 4, UnsignedShort, "VEC4", true);
+            attributes["JOINTS_0"] = AddAccessor(bones, 4, UnsignedShort, "VEC4", false);
+            attributes["WEIGHTS_0"] =
+                AddAccessor(PackWeights(surface.weights), 4, UnsignedShort, "VEC4", true);
         }
         primitive["attributes"] = std::move(attributes);
         std::vector<uint32_t> triangles = surface.triangles;
         for (size_t t = 0; t < triangles.size(); t += 3) std::swap(triangles[t + 1], triangles[t + 2]);
-        const bool isSmall = surface.VertexCount() < 65535;  // the last number may stand for none
-        primitive["indices"] = isSmall ? AddData(std::vector<uint16_t>(triangles.begin(), triangles.end()), 1,
+        const bool isSmall = surface.VertexCount() < 65535;  // glTF doesn't allow the index 65535 here
+        primitive["indices"] = isSmall
+                                   ? AddAccessor(std::vector<uint16_t>(triangles.begin(), triangles.end()), 1,
                                                  UnsignedShort, "SCALAR", false)
-                                       : AddData(triangles, 1, UnsignedInt, "SCALAR", false);
-        primitive["material"] = Material(part.material);
-        for (size_t shape = 0; shape < part.moves.size(); ++shape) {
+                                   : AddAccessor(triangles, 1, UnsignedInt, "SCALAR", false);
+        primitive["material"] = MaterialIndex(part.material);
+        for (size_t shape = 0; shape < part.positionOffsets.size(); ++shape) {
             JsonData target;
-            target["POSITION"] = AddNumbers(Mirrored(part.moves[shape]), "VEC3", true);
-            target["NORMAL"] = AddNumbers(Mirrored(part.normalMoves[shape]), "VEC3");
+            target["POSITION"] = AddFloatAccessor(PackMirrored(part.positionOffsets[shape]), "VEC3", true);
+            target["NORMAL"] = AddFloatAccessor(PackMirrored(part.normalOffsets[shape]), "VEC3");
             primitive["targets"].Add(std::move(target));
         }
         mesh["primitives"].Add(std::move(primitive));
@@ -180,7 +183,7 @@ int GltfFile::AddNode(const std::string& name, int parent, Vector3 position, int
     JsonData described;
     described["name"] = name;
     if (position.SquaredLength() > 0)
-        described["translation"] = Numbers({-position.x, position.y, position.z});
+        described["translation"] = ToJsonArray({-position.x, position.y, position.z});
     if (mesh >= 0) described["mesh"] = mesh;
     if (skin >= 0) described["skin"] = skin;
     m_json["nodes"].Add(std::move(described));
@@ -200,7 +203,7 @@ int GltfFile::AddSkin(const std::vector<int>& bones, const std::vector<Vector3>&
                         {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, places[i].x, -places[i].y, -places[i].z, 1});
     }
     skin["skeleton"] = root;
-    skin["inverseBindMatrices"] = AddNumbers(inverses, "MAT4");
+    skin["inverseBindMatrices"] = AddFloatAccessor(inverses, "MAT4");
     m_json["skins"].Add(std::move(skin));
     return static_cast<int>(m_json["skins"].Count()) - 1;
 }
@@ -209,7 +212,7 @@ void GltfFile::AddClip(const std::string& name, const std::vector<float>& times,
                        const std::vector<NodeMovement>& movements) {
     JsonData clip;
     clip["name"] = name;
-    const int input = AddNumbers(times, "SCALAR", true);
+    const int input = AddFloatAccessor(times, "SCALAR", true);
     const auto add = [&](int node, const char* path, int output) {
         JsonData sampler, channel;
         sampler["input"] = input;
@@ -223,11 +226,11 @@ void GltfFile::AddClip(const std::string& name, const std::vector<float>& times,
     };
     for (const NodeMovement& movement : movements) {
         if (!movement.positions.empty())
-            add(movement.node, "translation", AddNumbers(Mirrored(movement.positions), "VEC3"));
+            add(movement.node, "translation", AddFloatAccessor(PackMirrored(movement.positions), "VEC3"));
         if (movement.turns.empty()) continue;
         std::vector<float> turns;
         for (const Quaternion& q : movement.turns) turns.insert(turns.end(), {q.x, -q.y, -q.z, q.w});
-        add(movement.node, "rotation", AddNumbers(turns, "VEC4"));
+        add(movement.node, "rotation", AddFloatAccessor(turns, "VEC4"));
     }
     m_json["animations"].Add(std::move(clip));
 }
@@ -254,7 +257,7 @@ void GltfFile::Save(const std::string& path) const {
     engine::files::Write(path, file);
 }
 
-void GltfFile::SaveProp(const std::map<std::string, Surface>& surfaces, const std::string& name,
+void GltfFile::SaveMesh(const std::map<std::string, Surface>& surfaces, const std::string& name,
                         const std::string& path) {
     GltfFile file;
     std::vector<MeshPart> parts;

@@ -21,7 +21,8 @@ public:
         m_bytes = m_file.data() + Start + size + 8;
     }
 
-    /// The numbers of an accessor, in the order of the file.
+    /// Returns the numbers of an accessor as they are in the file, without converting them to the engine's
+    /// coordinate system. `accessor`: JSON number with the accessor's index.
     template <typename T>
     std::vector<T> Numbers(const JsonData& accessor, size_t components) const {
         const JsonData& described = json.At("accessors").At(Index(accessor));
@@ -53,7 +54,7 @@ private:
     const char* m_bytes;
 };
 
-float ToShown(uint16_t light) {
+float ToSrgb(uint16_t light) {
     const float x = static_cast<float>(light) / 65535;
     return x <= 0.0031308f ? x * 12.92f : 1.055f * std::pow(x, 1 / 2.4f) - 0.055f;
 }
@@ -68,7 +69,7 @@ MeshPart ReadPart(const Reader& file, const JsonData& primitive) {
     if (const JsonData* colours = attributes.GetValue("COLOR_0")) {
         const auto numbers = file.Numbers<uint16_t>(*colours, 4);
         for (size_t i = 0; i < numbers.size(); i += 4) {
-            surface.colours.push_back({ToShown(numbers[i]), ToShown(numbers[i + 1]), ToShown(numbers[i + 2]),
+            surface.colours.push_back({ToSrgb(numbers[i]), ToSrgb(numbers[i + 1]), ToSrgb(numbers[i + 2]),
                                        static_cast<float>(numbers[i + 3]) / 65535});
         }
     } else {
@@ -86,7 +87,7 @@ MeshPart ReadPart(const Reader& file, const JsonData& primitive) {
         std::swap(surface.triangles[t + 1], surface.triangles[t + 2]);
     if (const JsonData* targets = primitive.GetValue("targets")) {
         for (const JsonData& target : targets->Elements())
-            part.moves.push_back(file.Vectors(target.At("POSITION")));
+            part.positionOffsets.push_back(file.Vectors(target.At("POSITION")));
     }
     return part;
 }

@@ -4,21 +4,21 @@
 
 namespace content {
 
-/// The skinned meshes of a file that GltfFile has written, in the engine's space again.
+/// The skinned meshes of a file that GltfFile has written, converted back to the engine's coordinate system.
 struct GltfModel {
     struct Bone {
         std::string name;
-        Vector3 place;  // of its joint, while the meshes rest
+        Vector3 position;  // position of the joint at rest, in the space of the meshes
     };
     struct Mesh {
-        std::string name;  // of its node
+        std::string name;  // the name of the mesh's node
         std::vector<Bone> bones;
-        std::vector<MeshPart> parts;  // with their moves, but not how normals follow them
-        std::vector<std::string> shapes;
+        std::vector<MeshPart> parts;      // with `positionOffsets`, but without `normalOffsets`
+        std::vector<std::string> shapes;  // names of the blend shapes
     };
     std::vector<Mesh> meshes;
 
-    /// Throws a FileError or a JsonError.
+    /// Reads a file. Throws a FileError or a JsonError if that fails.
     static GltfModel Read(const std::string& path);
 };
 

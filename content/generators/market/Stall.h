@@ -4,26 +4,30 @@
 
 namespace content {
 
-// What an evening market consists of. Everything looks towards z < 0, where its customers stand.
+// The parts of an evening market. All of them face z < 0, where the customers stand.
 
-/// Counter, posts and shelves of a stall, 2.6 m wide.
+/// Returns the counter, the posts and the shelves of a stall, 2.6 m wide.
 Prop StallFrame();
-/// Its awning in two parts, so that one can be dyed: every other stripe is white and takes any colour.
+/// The next two functions return the awning of a stall. StallAwning(): the cream stripes. StallStripes(): the
+/// stripes between them, which are white, so that a stall can tint them in any colour.
 Prop StallAwning();
 Prop StallStripes();
-/// What lies on the counter and behind it. The number of a ware is what descriptions call it.
+/// StallGoods() returns the goods of one kind, for the counter and for the shelves behind it. `ware` is the
+/// kind, from 0 to StallWares - 1. The server uses the same numbers to say what a stall sells.
 constexpr int StallWares = 6;
 Prop StallGoods(int ware);
-/// Where the board with the stall's name hangs, and how large it is.
+/// Position and size of the board with the stall's name.
 constexpr Vector3 StallBoard{0, 2.47f, -1.16f};
 constexpr Vector2 StallBoardSize{1.9f, 0.36f};
 
-/// A pole with an arm on each side, 3 m high, and a lantern that hangs from the origin.
+/// The next two functions return a pole with an arm on each side, 3 m high, and a lantern that hangs from the
+/// origin.
 Prop LanternPole();
 Prop MarketLantern();
 
-/// A stage 6 m wide, its back wall a cloth. That, the posts at its front and their beam fade by themselves;
-/// the lamps hang apart, since they change their colours.
+/// Returns a stage, 6 m wide, with a curtain as its back wall. The curtain, the front posts and the beam
+/// between them are separate parts, so that each fades alone when it hides the player. The lamps aren't
+/// included, since they change their colours: see StageLamp().
 Prop Stage();
 Prop StageLamp();
 constexpr float StageHeight = 0.45f, StageHalf = 3.0f, StageDepth = 2.6f;

@@ -15,8 +15,11 @@ namespace {
 
 constexpr float WaterLevel = -3.2f;
 
-/// The water mirrors the sky where one looks down on it, and the dark hills further out.
-Colour WaterAway(float metres) { return {0.18f, 0.26f, 0.38f, Lerp(1.0f, 0.42f, Step(15, 75, metres))}; }
+/// Returns the colour of the water `metres` away from the viewer. Its alpha is the share of the sky that the
+/// water reflects. This share is smaller in the distance, where the water reflects the dark hills instead.
+Colour WaterColour(float metres) {
+    return {0.18f, 0.26f, 0.38f, Lerp(1.0f, 0.42f, SmoothStep(15, 75, metres))};
+}
 
 Surface Lake() {
     const float rows[] = {-28, -40, -60, -90, -150, -480};
@@ -24,7 +27,7 @@ Surface Lake() {
     for (const float z : rows) {
         for (int i = 0; i <= 8; ++i) {
             lake.Add({-480 + 120.0f * i, WaterLevel, z});
-            lake.colours.push_back(WaterAway(std::hypot(lake.positions.back().x, z + 28)));
+            lake.colours.push_back(WaterColour(std::hypot(lake.positions.back().x, z + 28)));
         }
     }
     for (uint32_t row = 0; row + 1 < std::size(rows); ++row) {
@@ -37,11 +40,12 @@ Surface Lake() {
     return lake;
 }
 
-/// Villages on the other shore: lit windows, and what the water makes of them.
+/// Adds the villages on the far shore: lit windows, and their reflections in the water.
 void AddShoreLights(Prop& backdrop) {
     Dice dice(7);
     for (int i = 0; i < 46; ++i) {
-        // Most stand in three villages.
+        // Put four out of every five windows into the three villages, and the others anywhere on the shore.
+        // `village`: the villages' directions, in degrees.
         const float village[] = {158, 186, 219};
         const float turn =
             (i % 5 == 0 ? dice.Next(130, 235) : village[i % 3] + dice.Next(-7, 7)) / engine::RadiansToDegrees;
@@ -50,32 +54,33 @@ void AddShoreLights(Prop& backdrop) {
         const float wide = dice.Next(0.35f, 0.75f), high = WaterLevel + dice.Next(1.2f, 6);
         const Colour light =
             Lerp(Colour{1.0f, 0.66f, 0.34f, 1}, Colour{1.0f, 0.88f, 0.66f, 1}, dice.Next(0, 1));
-        backdrop.Glow(Panel(shore + up * high - side * (wide / 2), up * wide, side * wide), light);
+        backdrop.AddUnlit(Panel(shore + up * high - side * (wide / 2), up * wide, side * wide), light);
         Surface streak = Panel(shore * 0.99f + up * (WaterLevel + 0.2f) - side * (wide / 4),
                                out * -dice.Next(30, 60), side * (wide / 2), 3, 1);
         streak.Paint([&](Vector3 p, Vector3) {
-            return Shown(light * (0.24f * Step(125, 185, std::hypot(p.x, p.z))));
+            return ToUnlitColour(light * (0.24f * SmoothStep(125, 185, std::hypot(p.x, p.z))));
         });
         backdrop.Add("Shine", std::move(streak.Flip()));
     }
 }
 
-/// Seven storeys on the ridge, grey in the haze.
+/// Adds a pagoda with seven storeys, grey in the haze.
 void AddPagoda(Prop& backdrop, Vector3 foot) {
     const Colour haze{0.36f, 0.33f, 0.46f, 1};
     for (int storey = 0; storey < 7; ++storey) {
         const float size = 4.2f - 0.42f * storey, y = 3.6f * storey;
-        backdrop.Glow(Lathe({{size * 0.68f, y},
-                             {size * 0.68f, y + 2.6f},
-                             {size * 1.15f, y + 2.3f},
-                             {size * 0.6f, y + 3.6f}},
-                            8, 20)
-                          .Move(foot),
-                      haze);
-        backdrop.Glow(Panel(foot + Vector3{-0.4f, y + 0.5f, size * 0.70f}, {0, 1.3f, 0}, {0.8f, 0, 0}).Flip(),
-                      {0.98f, 0.72f, 0.42f, 1});
+        backdrop.AddUnlit(Lathe({{size * 0.68f, y},
+                                 {size * 0.68f, y + 2.6f},
+                                 {size * 1.15f, y + 2.3f},
+                                 {size * 0.6f, y + 3.6f}},
+                                8, 20)
+                              .Move(foot),
+                          haze);
+        backdrop.AddUnlit(
+            Panel(foot + Vector3{-0.4f, y + 0.5f, size * 0.70f}, {0, 1.3f, 0}, {0.8f, 0, 0}).Flip(),
+            {0.98f, 0.72f, 0.42f, 1});
     }
-    backdrop.Glow(Lathe({{0.5f, 25}, {0.2f, 28}, {0, 32}}, 6, 180).Move(foot), haze);
+    backdrop.AddUnlit(Lathe({{0.5f, 25}, {0.2f, 28}, {0, 32}}, 6, 180).Move(foot), haze);
 }
 
 }  // namespace
@@ -84,13 +89,15 @@ Prop LakeAndHills() {
     Prop backdrop = FarShore();
     backdrop.name = "LakeAndHills";
     backdrop.Add("Lake", Lake());
-    // The quay: below the railing, and forward below the houses at the water.
+    // In the middle, the quay's wall is at SouthFront. At the two houses by the water, it is farther out in
+    // the lake, at z = `out`. `foot`: y of the wall's lower edge.
     const float out = SouthFront - 8.2f, foot = -3.4f;
     const auto lay = [&](Surface stones) {
-        MapByPlace(stones, Slabs);
+        ProjectTexture(stones, SlabsWidth);
         backdrop.Add("Paving", std::move(stones.Paint([](Vector3 p, Vector3) {
-            return Lerp(Colour{0.34f, 0.37f, 0.35f, 1}, Sand, Step(WaterLevel, WaterLevel + 1.6f, p.y));
-        })));
+                         return Lerp(Colour{0.34f, 0.37f, 0.35f, 1}, Sand,
+                                     SmoothStep(WaterLevel, WaterLevel + 1.6f, p.y));
+                     })));
     };
     lay(Panel({-LakeHalf, foot, SouthFront - 0.05f}, {0, -foot, 0}, {2 * LakeHalf, 0, 0}, 3, 12));
     for (const float side : {-1.0f, 1.0f}) {
@@ -109,7 +116,7 @@ Prop OpenLake() {
     std::vector<Vector2> rings;
     for (const float away : {480, 150, 75, 45, 15, 0}) rings.push_back({away, WaterLevel});
     Surface water = Lathe(rings, 36);
-    water.Paint([](Vector3 p, Vector3) { return WaterAway(std::hypot(p.x, p.z)); });
+    water.Paint([](Vector3 p, Vector3) { return WaterColour(std::hypot(p.x, p.z)); });
     water.normals.assign(water.VertexCount(), {0, 1, 0});
     lake.Add("Lake", std::move(water));
     return lake;
@@ -119,7 +126,7 @@ Prop FarShore() {
     Prop backdrop{"FarShore", {}};
     AddShoreLights(backdrop);
     AddPagoda(backdrop, {-88, 12, -196});
-    // Three rows of hills all around, each paler than the one before.
+    // Add three rings of hills. The farther a ring is, the paler its colour.
     for (int row = 0; row < 3; ++row) {
         const float away = 190 + 90.0f * row;
         const Colour near{0.30f, 0.30f, 0.43f, 1}, far{0.60f, 0.50f, 0.62f, 1};
@@ -135,7 +142,7 @@ Prop FarShore() {
             const auto here = static_cast<uint32_t>(i * 2);
             hills.AddQuad(here - 2, here - 1, here + 1, here);
         }
-        backdrop.Glow(hills.Smooth(), Lerp(near, far, row / 2.0f));
+        backdrop.AddUnlit(hills.ComputeNormals(), Lerp(near, far, row / 2.0f));
     }
     return backdrop;
 }

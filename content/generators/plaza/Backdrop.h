@@ -4,11 +4,12 @@
 
 namespace content {
 
-/// What lies beyond the square: the quay, water, lit villages on the other shore and hills in the haze.
+/// Returns the scenery around the town square: the quay, the lake, lit villages on the far shore, and hills
+/// in the haze.
 Prop LakeAndHills();
-/// The same with water on all sides, for whoever stands in its middle.
+/// Returns the lake and its shore as seen from the middle of the lake, with water on all sides.
 Prop OpenLake();
-/// Of that only hills all around and what is on the southern ones.
+/// Returns the far shore without the lake: hills all around, with villages and a pagoda in the south.
 Prop FarShore();
 
 }  // namespace content

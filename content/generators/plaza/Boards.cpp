@@ -9,7 +9,7 @@ namespace content {
 
 namespace {
 
-/// Two posts on stones.
+/// Adds two wooden posts, each on a stone. `apart` is their distance from the middle, in metres.
 void AddPosts(Prop& prop, float apart, float height, Colour wood) {
     for (const float side : {-1.0f, 1.0f}) {
         const float x = side * apart;
@@ -19,10 +19,10 @@ void AddPosts(Prop& prop, float apart, float height, Colour wood) {
     }
 }
 
-/// Nobody jumps over it.
-void BlockBoard(Prop& board, float half, float top) {
-    board.Block({-half, 0, -0.12f}, {half, top, 0.16f});
-    board.Guard({-half, top, -0.12f}, {half, 4.5f, 0.16f});
+/// Adds colliders to a board. They are so high that nobody can jump over the board.
+void AddBoardColliders(Prop& board, float half, float top) {
+    board.AddBoxCollider({-half, 0, -0.12f}, {half, top, 0.16f});
+    board.AddInvisibleWall({-half, top, -0.12f}, {half, 4.5f, 0.16f});
 }
 
 }  // namespace
@@ -39,11 +39,11 @@ Prop ShopSign() {
         AddBar(sign, "Smooth", {x - 0.008f, 1.86f, 0.015f}, {x + 0.008f, Top - 0.1f, 0.03f}, DarkOak);
     for (const float x : {-Half - 0.16f, Half + 0.16f}) {
         sign.Add(PaperLantern(0.12f, 0.13f, {1.0f, 0.72f, 0.40f, 1}),
-                 Matrix::Place({x, Top - 0.32f, 0.02f}, {}, Vector3::One()));
+                 Matrix::Compose({x, Top - 0.32f, 0.02f}, {}, Vector3::One()));
     }
     sign.lamps.push_back({{0, 2.05f, -0.5f}, {1.0f, 0.76f, 0.48f, 1}, 1.6f, 3});
-    BlockBoard(sign, Half + 0.28f, Top + 0.2f);
-    return sign.Shade(0.5f);
+    AddBoardColliders(sign, Half + 0.28f, Top + 0.2f);
+    return sign.BakeOcclusion(0.5f);
 }
 
 Prop NewsBoard() {
@@ -58,22 +58,22 @@ Prop NewsBoard() {
                DarkOak * 1.2f);
         AddBar(board, "Smooth", {-Half, y - Edge / 2, -0.03f}, {Half, y + Edge / 2, 0.01f}, DarkOak * 1.2f);
     }
-    // Two slopes of boards keep the rain off.
+    // A small roof with two slopes of boards.
     constexpr float Out = 0.36f, Rise = 0.2f;
     for (const float side : {-1.0f, 1.0f}) {
         Prop slope;
         for (int i = 0; i < 3; ++i) {
             AddBar(slope, "Smooth", {-Half - 0.3f, 0.012f * i, -0.42f + 0.13f * i},
                    {Half + 0.3f, 0.03f + 0.012f * i, -0.27f + 0.13f * i},
-                   Vary({0.30f, 0.36f, 0.37f, 1}, static_cast<uint32_t>(i), 0.1f));
+                   VaryColour({0.30f, 0.36f, 0.37f, 1}, static_cast<uint32_t>(i), 0.1f));
         }
         const float turn = side < 0 ? 0.0f : 180.0f;
-        board.Add(slope, Matrix::Place({0, Top + 0.06f + Rise / 2, 0.02f}, Quaternion::Euler({-24, turn, 0}),
-                                       Vector3::One()));
+        board.Add(slope, Matrix::Compose({0, Top + 0.06f + Rise / 2, 0.02f},
+                                         Quaternion::Euler({-24, turn, 0}), Vector3::One()));
     }
     board.lamps.push_back({{0, Top, -Out - 0.2f}, {1.0f, 0.80f, 0.56f, 1}, 1.6f, 3});
-    BlockBoard(board, Half + 0.25f, Top + 0.2f);
-    return board.Shade(0.5f);
+    AddBoardColliders(board, Half + 0.25f, Top + 0.2f);
+    return board.BakeOcclusion(0.5f);
 }
 
 Prop TheatrePoster() {
@@ -87,9 +87,9 @@ Prop TheatrePoster() {
     AddPlaybill(poster, {0, Middle, -0.006f}, 0.066f, 2 * Half);
     for (const float side : {-1.0f, 1.0f})
         poster.Add(PaperLantern(0.15f, 0.17f, {1.0f, 0.52f, 0.30f, 1}),
-                   Matrix::Place({side * (Half + 0.34f), Top - 0.18f, 0.02f}, {}, Vector3::One()));
-    BlockBoard(poster, Half + 0.42f, Top + 0.22f);
-    return poster.Shade(0.5f);
+                   Matrix::Compose({side * (Half + 0.34f), Top - 0.18f, 0.02f}, {}, Vector3::One()));
+    AddBoardColliders(poster, Half + 0.42f, Top + 0.22f);
+    return poster.BakeOcclusion(0.5f);
 }
 
 Prop PosterBoard() {
@@ -109,19 +109,19 @@ Prop PosterBoard() {
         board.Add("Rough", Slab({post - 0.15f, 0, -0.13f}, {post + 0.15f, 0.14f, 0.17f}, 0.02f), stone);
         bar({post - 0.05f, 0.14f, -0.03f}, {post + 0.05f, Top + 0.2f, 0.07f}, DarkOak);
         board.Add("Smooth",
-                  Rod(Curve({{post, Top + 0.1f, 0.02f},
-                             {post + side * 0.16f, Top + 0.17f, 0.02f},
-                             {post + side * 0.26f, Top + 0.1f, 0.02f}},
-                            3),
+                  Rod(CurveThrough({{post, Top + 0.1f, 0.02f},
+                                    {post + side * 0.16f, Top + 0.17f, 0.02f},
+                                    {post + side * 0.26f, Top + 0.1f, 0.02f}},
+                                   3),
                       0.012f, 5),
                   DarkOak);
         board.Add(PaperLantern(0.13f, 0.15f, paper),
-                  Matrix::Place({post + side * 0.26f, Top - 0.1f, 0.02f}, {}, Vector3::One()));
+                  Matrix::Compose({post + side * 0.26f, Top - 0.1f, 0.02f}, {}, Vector3::One()));
     }
     bar({-Half - 0.4f, Top + 0.16f, -0.16f}, {Half + 0.4f, Top + 0.21f, 0.2f}, DarkOak);
     board.lamps.push_back({{0, Top, -0.8f}, paper, 1.6f, 3});
-    BlockBoard(board, Half + 0.25f, Top + 0.2f);
-    return board.Shade(0.5f);
+    AddBoardColliders(board, Half + 0.25f, Top + 0.2f);
+    return board.BakeOcclusion(0.5f);
 }
 
 }  // namespace content

@@ -4,18 +4,22 @@
 
 namespace content {
 
-// Boards at the fountain, whose front looks towards z < 0. What is on both sides of them is in
-// content/assets/Plaza/, in templates of their names.
+// The sign and the notice boards on the town square, without their texts and pictures. Their fronts face
+// z < 0. For each board, a template of the same name in content/assets/Plaza/ adds the texts, pages and
+// posters on both sides.
 
-/// A shop's sign between two posts.
+/// Returns the sign of the coin shop, between two posts.
 Prop ShopSign();
-/// A frame for a page of 1.92 x 1.2 m, with a small roof. The page's middle lies 1.62 m above the ground.
+/// Returns a frame for a web page of 1.92 x 1.2 m, with a small roof. The page's middle is 1.62 m above the
+/// ground.
 Prop NewsBoard();
 
-/// A frame with the theatre's playbill, 2.56 x 1.44 m, its middle 1.66 m above the ground.
+/// Returns a frame with the theatre's playbill, which is 2.56 x 1.44 m. The playbill's middle is 1.66 m above
+/// the ground.
 Prop TheatrePoster();
 
-/// A frame for posters that glide past. Its opening is 2.6 x 1.04 m, the middle of it 1.6 m above the ground.
+/// Returns a frame for a carousel of posters. Its opening is 2.6 x 1.04 m. The opening's middle is 1.6 m
+/// above the ground.
 Prop PosterBoard();
 
 }  // namespace content

@@ -12,11 +12,11 @@ namespace {
 
 constexpr float GroundHeight = 3.9f, FloorHeight = 3.0f;
 
-/// What makes one floor of a wall differ from the next.
+/// One floor of a wall, with a row of windows. `half` is half the width of the wall, in metres.
 struct Storey {
     float half, bottom, top;
     int bays;
-    bool doors = false;  // tall windows that open, some onto a balcony
+    bool doors = false;  // French windows, every second one with a balcony
 };
 
 void AddWindows(Prop& prop, const BuildingPlan& plan, const Storey& storey, uint32_t seed) {
@@ -46,8 +46,8 @@ void AddWindows(Prop& prop, const BuildingPlan& plan, const Storey& storey, uint
     }
 }
 
-/// The ground floor of a house without a shop.
-void AddHall(Prop& prop, const BuildingPlan& plan) {
+/// Adds the ground floor of a house without a shop.
+void AddPlainGroundFloor(Prop& prop, const BuildingPlan& plan) {
     const float half = plan.width / 2;
     const Opening door{-half + 0.55f, 0.06f, 1.15f, 2.75f};
     std::vector<Opening> holes{door};
@@ -55,11 +55,11 @@ void AddHall(Prop& prop, const BuildingPlan& plan) {
         holes.push_back({-half + plan.width * (i + 0.5f) / plan.bays - 0.55f, 0.95f, 1.10f, 1.85f});
     AddWall(prop, "Rough", -half, half, 0, GroundHeight, holes, plan.wall * 0.92f);
     AddDoor(prop, door, plan.wood);
-    // The light of the stairs behind the glass.
-    prop.Glow(Panel({door.left, 0.06f, WallDepth - 0.01f}, {0, door.height, 0}, {door.width, 0, 0}),
-              {0.86f, 0.62f, 0.36f, 1});
+    // Show the light from the staircase behind the glass of the door.
+    prop.AddUnlit(Panel({door.left, 0.06f, WallDepth - 0.01f}, {0, door.height, 0}, {door.width, 0, 0}),
+                  {0.86f, 0.62f, 0.36f, 1});
     for (size_t i = 1; i < holes.size(); ++i)
-        AddWindow(prop, holes[i], static_cast<int>((plan.seed * 3 + i) % DarkWindow), plan.trim, 2, 2);
+        AddWindow(prop, holes[i], static_cast<int>((plan.seed * 3 + i) % FirstDarkWindow), plan.trim, 2, 2);
     AddBar(prop, "Rough", {-half, 0, -0.06f}, {half, 0.06f, WallDepth}, {0.60f, 0.57f, 0.54f, 1});
     AddWallLamp(prop, door.Right() + 0.25f, 2.35f);
 }
@@ -67,7 +67,7 @@ void AddHall(Prop& prop, const BuildingPlan& plan) {
 void AddFront(Prop& prop, const BuildingPlan& plan) {
     const float half = plan.width / 2;
     if (plan.trade == Trade::None)
-        AddHall(prop, plan);
+        AddPlainGroundFloor(prop, plan);
     else
         AddShop(prop, plan.width, GroundHeight, {plan.trade, plan.door, plan.wood, plan.awning, plan.seed});
     AddBar(prop, "Rough", {-half - 0.04f, GroundHeight - 0.08f, -0.14f},
@@ -79,8 +79,8 @@ void AddFront(Prop& prop, const BuildingPlan& plan) {
     }
 }
 
-/// A side that stands free: windows, a band between the floors, and something green.
-void AddFreeSide(Prop& prop, const BuildingPlan& plan, float width, uint32_t seed) {
+/// Adds a side or back wall that no other house hides, with windows, a band above the ground floor, and ivy.
+void AddVisibleSide(Prop& prop, const BuildingPlan& plan, float width, uint32_t seed) {
     const float half = width / 2;
     for (int floor = 0; floor < plan.floors; ++floor) {
         const float bottom = floor == 0 ? 0 : GroundHeight + (floor - 1) * FloorHeight;
@@ -90,7 +90,7 @@ void AddFreeSide(Prop& prop, const BuildingPlan& plan, float width, uint32_t see
         AddWall(prop, "Rough", -half, half, bottom, top - FloorHeight, {}, plan.wall * 0.92f);
         AddBar(prop, "Rough", {-half, top - 0.08f, -0.10f}, {half, top + 0.08f, 0.02f}, plan.trim, 0.02f);
     }
-    // Corner stones, long and short in turn.
+    // Corner stones, alternately long and short.
     for (const float side : {-1.0f, 1.0f}) {
         int row = 0;
         for (float y = 0; y < GroundHeight + (plan.floors - 1) * FloorHeight - 0.3f; y += 0.42f) {
@@ -104,16 +104,17 @@ void AddFreeSide(Prop& prop, const BuildingPlan& plan, float width, uint32_t see
     AddIvy(prop, -half + 0.2f, half * 0.35f, 7.5f, seed);
 }
 
-/// The other sides. Where the house stands free they are made like its front, else nobody sees them.
-void AddShell(Prop& prop, const BuildingPlan& plan, float top) {
+/// Adds the side and back walls of a house. Walls that people can see get windows, like the front. Walls that
+/// other houses hide are plain.
+void AddOtherSides(Prop& prop, const BuildingPlan& plan, float top) {
     const float half = plan.width / 2, deep = plan.depth;
     const auto side = [&](bool free, Vector3 middle, float turn, float width, uint32_t seed) {
         Prop face;
         if (free)
-            AddFreeSide(face, plan, width, plan.seed * 91 + seed);
+            AddVisibleSide(face, plan, width, plan.seed * 91 + seed);
         else
             face.Add("Rough", Panel({-width / 2, 0, 0}, {0, top, 0}, {width, 0, 0}, 2), plan.wall * 0.95f);
-        prop.Add(face, Matrix::Place(middle, Quaternion::Euler({0, turn, 0}), Vector3::One()));
+        prop.Add(face, Matrix::Compose(middle, Quaternion::Euler({0, turn, 0}), Vector3::One()));
     };
     side(plan.left, {-half, 0, deep / 2}, 90, deep, 1);
     side(plan.right, {half, 0, deep / 2}, -90, deep, 2);
@@ -132,7 +133,8 @@ void AddChimney(Prop& prop, float x, float y, float z) {
                  {0.66f, 0.40f, 0.31f, 1});
 }
 
-/// A slope of tiles in rows that lie one over the other.
+/// Covers a slope of a roof with overlapping rows of tiles. `eaves` is the slope's lower left corner. From
+/// there, `along` and `up` lead to the two neighbouring corners.
 void AddTiles(Prop& prop, Vector3 eaves, Vector3 along, Vector3 up, Colour colour) {
     const int rows = std::max(3, static_cast<int>(up.Length() / 0.42f)),
               pieces = std::max(2, static_cast<int>(along.Length() / 1.7f));
@@ -143,13 +145,13 @@ void AddTiles(Prop& prop, Vector3 eaves, Vector3 along, Vector3 up, Colour colou
             const Vector3 corner = from + along * (static_cast<float>(piece) / pieces);
             prop.Add("Rough",
                      Panel(corner + out, up * (1.0f / rows) - out, along / static_cast<float>(pieces)),
-                     Vary(colour, static_cast<uint32_t>(row * 57 + piece * 7), 0.14f));
+                     VaryColour(colour, static_cast<uint32_t>(row * 57 + piece * 7), 0.14f));
         }
         prop.Add("Rough", Panel(from, out, along), colour);
     }
 }
 
-void AddDormer(Prop& prop, const BuildingPlan& plan, Vector3 place, int picture) {
+void AddDormer(Prop& prop, const BuildingPlan& plan, Vector3 position, int picture) {
     Prop dormer;
     const Opening hole{-0.45f, 0.35f, 0.90f, 1.15f};
     AddWall(dormer, "Rough", -0.65f, 0.65f, 0, 1.60f, {hole}, plan.trim);
@@ -158,24 +160,25 @@ void AddDormer(Prop& prop, const BuildingPlan& plan, Vector3 place, int picture)
         Surface cheek = Panel({side, 0, 0}, {0, 1.6f, 0}, {0, 0, 1.8f});
         dormer.Add("Rough", side > 0 ? cheek : cheek.Flip(), plan.trim * 0.9f);
     }
-    dormer.Add("Rough", Plate({{-0.85f, 1.55f}, {0, 2.15f}, {0.85f, 1.55f}}, 2.2f, -0.18f), plan.tiles);
-    prop.Add(dormer, Matrix::Place(place, {}, Vector3::One()));
+    dormer.Add("Rough", Extrude({{-0.85f, 1.55f}, {0, 2.15f}, {0.85f, 1.55f}}, 2.2f, -0.18f), plan.tiles);
+    prop.Add(dormer, Matrix::Compose(position, {}, Vector3::One()));
 }
 
-/// Round, and somebody is still up.
+/// Adds a round window with light behind it.
 void AddAtticWindow(Prop& prop, Vector3 middle, float turn, Colour frame) {
     Prop window;
-    const auto upright = Matrix::Place({}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
-    window.Glow(Lathe({{0.36f, 0.03f}, {0, 0.03f}}, 14).Transform(upright), {1.0f, 0.76f, 0.44f, 1});
+    const auto upright = Matrix::Compose({}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
+    window.AddUnlit(Lathe({{0.36f, 0.03f}, {0, 0.03f}}, 14).Transform(upright), {1.0f, 0.76f, 0.44f, 1});
     window.Add("Rough",
                Lathe({{0.48f, 0}, {0.48f, 0.07f}, {0.35f, 0.07f}, {0.35f, 0.02f}}, 14, 40).Transform(upright),
                frame);
     AddBar(window, "Flat", {-0.02f, -0.36f, -0.06f}, {0.02f, 0.36f, -0.03f}, frame);
     AddBar(window, "Flat", {-0.36f, -0.02f, -0.06f}, {0.36f, 0.02f, -0.03f}, frame);
-    prop.Add(window, Matrix::Place(middle, Quaternion::Euler({0, turn, 0}), Vector3::One()));
+    prop.Add(window, Matrix::Compose(middle, Quaternion::Euler({0, turn, 0}), Vector3::One()));
 }
 
-/// The side below a roof; a high one's is hung with tiles, each row in the shade of the one above.
+/// Adds the gable, the wall that closes one end of the roof. With a mansard roof, the gable is covered with
+/// rows of tiles. The upper edge of each row is darker, as if the row above shaded it.
 void AddGable(Prop& prop, const BuildingPlan& plan, const std::vector<Vector2>& outline, float x) {
     const bool hung = plan.roof == Roof::Mansard;
     for (size_t i = 1; i <= outline.size() / 2; ++i) {
@@ -192,19 +195,20 @@ void AddGable(Prop& prop, const BuildingPlan& plan, const std::vector<Vector2>& 
             strip.AddTriangle(0, 1, 2);
             if (i < outline.size() / 2 || row + 1 < rows) strip.AddTriangle(1, 3, 2);
             if (x > 0) strip.Flip();
-            strip.Smooth().Paint([&](Vector3 p, Vector3) {
+            strip.ComputeNormals().Paint([&](Vector3 p, Vector3) {
                 const float bright = p.y > low.y + 0.1f ? 0.72f : 1.12f;
                 return hung ? Colour{bright, bright, bright, 1} : Colour::White();
             });
             const auto seed = static_cast<uint32_t>(i * 57 + row * 7);
-            prop.Add("Rough", std::move(strip), hung ? Vary(plan.tiles, seed, 0.14f) : plan.wall * 0.95f);
+            prop.Add("Rough", std::move(strip),
+                     hung ? VaryColour(plan.tiles, seed, 0.14f) : plan.wall * 0.95f);
         }
     }
 }
 
 void AddRoof(Prop& prop, const BuildingPlan& plan, float top) {
     const float half = plan.width / 2 + 0.12f, deep = plan.depth, y = top + 0.16f;
-    // Seen from the side: (depth, height) from the front eaves over the ridge to the back.
+    // The roof as seen from the side: (depth, height) from the front eaves over the ridge to the back eaves.
     std::vector<Vector2> outline{{-0.25f, y}, {deep / 2, y + 2.9f}, {deep + 0.25f, y}};
     if (plan.roof == Roof::Mansard) {
         outline = {{-0.25f, y},
@@ -222,7 +226,8 @@ void AddRoof(Prop& prop, const BuildingPlan& plan, float top) {
     for (size_t i = 1; i < outline.size(); ++i) {
         const Vector3 from{-half, outline[i - 1].y, outline[i - 1].x},
             way = Vector3{-half, outline[i].y, outline[i].x} - from;
-        // The back is never seen from near, nor from above what lies so flat.
+        // Add tiles only to steep slopes at the front. Nobody sees the back of the roof close up, or a flat
+        // slope from above.
         if (way.y > way.z * 0.5f)
             AddTiles(prop, from, {2 * half, 0, 0}, way, plan.tiles);
         else
@@ -240,10 +245,10 @@ Prop Building(const BuildingPlan& plan) {
     Prop house{plan.name, {}};
     const float top = GroundHeight + (plan.floors - 1) * FloorHeight, half = plan.width / 2;
     AddFront(house, plan);
-    AddShell(house, plan, top);
+    AddOtherSides(house, plan, top);
     AddRoof(house, plan, top);
-    house.Block({-half, 0, 0}, {half, top + 3, plan.depth});
-    return house.Shade(2.2f);
+    house.AddBoxCollider({-half, 0, 0}, {half, top + 3, plan.depth});
+    return house.BakeOcclusion(2.2f);
 }
 
 }  // namespace content

@@ -10,37 +10,37 @@ Prop ScreenGate() {
     constexpr float Half = ScreenWidth / 2, High = ScreenHeight / 2, Post = Half + 0.30f, Eaves = 5.05f;
     constexpr float Foot = ScreenMiddle - High, Head = ScreenMiddle + High;
     Prop gate{"ScreenGate", {}};
-    // Boards behind the picture, a little larger than it.
+    // A board behind the cinema's screen, a little larger than the screen.
     gate.Add("Smooth", Slab({-Half - 0.07f, Foot - 0.07f, 0.015f}, {Half + 0.07f, Head + 0.07f, 0.09f}),
              Board);
-    // Planks to the lake.
+    // Planks on the back, which faces the lake.
     constexpr int Planks = 12;
     for (int i = 0; i < Planks; ++i) {
         const float wide = (ScreenWidth + 0.14f) / Planks, x = -Half - 0.07f + wide * static_cast<float>(i);
         gate.Add("Smooth", Slab({x + 0.01f, Foot - 0.07f, 0.09f}, {x + wide - 0.01f, Head + 0.07f, 0.115f}),
-                 Vary({0.60f, 0.42f, 0.29f, 1}, 50 + static_cast<uint32_t>(i)));
+                 VaryColour({0.60f, 0.42f, 0.29f, 1}, 50 + static_cast<uint32_t>(i)));
     }
     for (const float side : {-1.0f, 1.0f}) {
         const float x = Post * side;
         const uint32_t own = side > 0 ? 31 : 32;
         gate.Add("Rough", Slab({x - 0.26f, 0, -0.20f}, {x + 0.26f, 0.24f, 0.32f}, 0.03f), Stone);
         gate.Add("Smooth", Slab({x - 0.14f, 0.24f, -0.08f}, {x + 0.14f, Eaves, 0.20f}, 0.02f),
-                 Vary(Timber, own));
+                 VaryColour(Timber, own));
         // Braces to the back, and brackets below the roof.
-        gate.Add("Smooth", Rod({{x, 0.05f, 1.0f}, {x, 2.9f, 0.1f}}, 0.065f, 6), Vary(Timber, own + 4));
+        gate.Add("Smooth", Rod({{x, 0.05f, 1.0f}, {x, 2.9f, 0.1f}}, 0.065f, 6), VaryColour(Timber, own + 4));
         gate.Add("Smooth", Rod({{x, 4.45f, 0.06f}, {x + 0.52f * side, 4.98f, 0.06f}}, 0.05f, 6), Timber);
         Prop lantern = PaperLantern(0.21f, 0.25f, {1.0f, 0.58f, 0.32f, 1});
         const Vector3 hook{x + 0.50f * side, 4.92f, 0.06f}, middle = hook - Vector3{0, 0.62f, 0};
         gate.Add("Smooth", Rod({hook, middle}, 0.008f, 3), Board);
-        gate.Add(lantern, Matrix::Place(middle, {}, Vector3::One()));
+        gate.Add(lantern, Matrix::Compose(middle, {}, Vector3::One()));
     }
     const auto beam = [&](float low, float high, float reach, float thick, uint32_t seed) {
         gate.Add("Smooth",
                  Slab({-Post - reach, low, 0.06f - thick}, {Post + reach, high, 0.06f + thick}, 0.02f),
-                 Vary(Timber, seed));
+                 VaryColour(Timber, seed));
     };
     beam(Foot - 0.30f, Foot - 0.08f, 0.24f, 0.09f, 41);
-    // The cinema's name stands between these two.
+    // The board with the cinema's name is between the next two beams.
     beam(Head + 0.08f, Head + 0.20f, 0.10f, 0.09f, 42);
     beam(Eaves - 0.16f, Eaves, 0.42f, 0.11f, 43);
     gate.Add("Smooth", Slab({-Post, Head + 0.20f, 0.03f}, {Post, Eaves - 0.16f, 0.09f}),
@@ -52,10 +52,10 @@ Prop ScreenGate() {
                    .eaves = 0,
                    .rise = 0.52f,
                    .lift = 0.26f});
-    gate.Add(roof, Matrix::Place({0, Eaves, 0.06f}, {}, Vector3::One()));
-    // Nobody climbs over it into the lake.
-    gate.Block({-Post - 0.26f, 0, -0.20f}, {Post + 0.26f, 6, 1.05f});
-    return gate.Shade(1.0f);
+    gate.Add(roof, Matrix::Compose({0, Eaves, 0.06f}, {}, Vector3::One()));
+    // The collider is high, so that nobody climbs over the gate into the lake.
+    gate.AddBoxCollider({-Post - 0.26f, 0, -0.20f}, {Post + 0.26f, 6, 1.05f});
+    return gate.BakeOcclusion(1.0f);
 }
 
 Prop FoldingChair(const std::string& name, Colour cloth) {
@@ -69,7 +69,7 @@ Prop FoldingChair(const std::string& name, Colour cloth) {
     }
     for (const float z : {-0.24f, 0.22f})
         chair.Add("Smooth", Rod({{-0.235f, 0.04f, z}, {0.235f, 0.04f, z}}, 0.013f, 4), Beech);
-    // It sags a little where one sits.
+    // Adds a piece of cloth that sags by `sag` in the middle.
     const auto sheet = [&](Vector3 low, Vector3 high, Vector3 sag) {
         Surface front;
         for (int i = 0; i <= 4; ++i) {
@@ -80,13 +80,13 @@ Prop FoldingChair(const std::string& name, Colour cloth) {
         }
         for (uint32_t i = 0; i < 8; i += 2) front.AddQuad(i, i + 1, i + 3, i + 2);
         Surface back = Surface(front).Flip();
-        chair.Add("Soft", front.Smooth(60).Paint(Colour::White()), cloth);
-        chair.Add("Soft", back.Smooth(60).Paint(Colour{0.85f, 0.85f, 0.85f, 0.7f}), cloth);
+        chair.Add("Soft", front.ComputeNormals(60).Paint(Colour::White()), cloth);
+        chair.Add("Soft", back.ComputeNormals(60).Paint(Colour{0.85f, 0.85f, 0.85f, 0.7f}), cloth);
     };
     sheet({0, 0.445f, 0.20f}, {0, 0.435f, -0.18f}, {0, -0.025f, 0});
     sheet({0, 0.62f, -0.225f}, {0, 0.87f, -0.29f}, {0, 0, -0.02f});
-    chair.Block({-0.26f, 0, -0.30f}, {0.26f, 0.88f, 0.24f});
-    return chair.Shade(0.4f);
+    chair.AddBoxCollider({-0.26f, 0, -0.30f}, {0.26f, 0.88f, 0.24f});
+    return chair.BakeOcclusion(0.4f);
 }
 
 Prop LanternPost() {
@@ -99,11 +99,11 @@ Prop LanternPost() {
     const Vector3 middle{0.30f, 2.38f, 0};
     post.Add("Smooth", Rod({middle, {0.30f, 2.85f, 0}}, 0.006f, 3), Board);
     const Prop lantern = PaperLantern(0.17f, 0.21f, {1.0f, 0.74f, 0.44f, 1});
-    post.Add(lantern, Matrix::Place(middle, {}, Vector3::One()));
-    post.solids.push_back(lantern.solids[0]);
-    post.solids.back().middle += middle;
+    post.Add(lantern, Matrix::Compose(middle, {}, Vector3::One()));
+    post.colliders.push_back(lantern.colliders[0]);
+    post.colliders.back().middle += middle;
     post.lamps.push_back({middle, {1.0f, 0.70f, 0.42f, 1}, 4, 6});
-    post.Block({-0.12f, 0, -0.12f}, {0.12f, 4.4f, 0.12f});
+    post.AddBoxCollider({-0.12f, 0, -0.12f}, {0.12f, 4.4f, 0.12f});
     return post;
 }
 

@@ -47,7 +47,7 @@ void AddFrame(Prop& prop, const Opening& hole, Colour frame, int columns, int ro
     strip({x0, y1 - thick, front}, hole.width, thick);
     strip({x0, y0, front}, thick, hole.height);
     strip({x1 - thick, y0, front}, thick, hole.height);
-    // The sides that look at the pane.
+    // The inner sides of the frame, from its front to the pane.
     const Vector3 in{0, 0, pane - front}, up{0, hole.height - 2 * thick, 0},
         across{hole.width - 2 * thick, 0, 0};
     const Vector3 low{x0 + thick, y0 + thick, front};
@@ -64,10 +64,10 @@ void AddFrame(Prop& prop, const Opening& hole, Colour frame, int columns, int ro
 void AddWindow(Prop& prop, const Opening& hole, int picture, Colour frame, int columns, int rows) {
     Surface glass =
         Panel({hole.left, hole.bottom, WallDepth - 0.03f}, {0, hole.height, 0}, {hole.width, 0, 0});
-    // Three rows of four windows in a square picture.
+    // The texture has three rows with four windows each.
     const float left = picture % 4 * 0.25f, height = 1 / 3.0f, bottom = 1 - height * (1 + picture / 4);
-    for (const Vector3& place : glass.positions) {
-        const float u = (place.x - hole.left) / hole.width, v = (place.y - hole.bottom) / hole.height;
+    for (const Vector3& position : glass.positions) {
+        const float u = (position.x - hole.left) / hole.width, v = (position.y - hole.bottom) / hole.height;
         glass.coordinates.push_back(
             {left + 0.25f * (0.02f + 0.96f * u), bottom + height * (0.02f + 0.96f * v)});
     }
@@ -95,23 +95,23 @@ void AddFlowerBox(Prop& prop, const Opening& hole, uint32_t seed) {
     const Colour blossoms[] = {{0.90f, 0.35f, 0.40f, 1}, {0.96f, 0.62f, 0.70f, 1}, {0.98f, 0.88f, 0.60f, 1}};
     for (uint32_t i = 0; i < 34; ++i) {
         const auto dice = [&](uint32_t n) { return Random(seed * 977 + i * 13 + n); };
-        const Vector3 place{hole.left + hole.width * dice(0), hole.bottom + 0.02f + 0.20f * dice(1),
-                            -0.18f - 0.16f * dice(2)};
+        const Vector3 position{hole.left + hole.width * dice(0), hole.bottom + 0.02f + 0.20f * dice(1),
+                               -0.18f - 0.16f * dice(2)};
         Surface leaf;
         const float size = 0.055f + 0.03f * dice(3), lean = dice(4) - 0.5f;
-        leaf.Add(place + Vector3{-size, 0, 0});
-        leaf.Add(place + Vector3{size * lean, size, 0.02f});
-        leaf.Add(place + Vector3{size, 0, 0});
-        leaf.Add(place + Vector3{-size * lean, -size, -0.02f});
+        leaf.Add(position + Vector3{-size, 0, 0});
+        leaf.Add(position + Vector3{size * lean, size, 0.02f});
+        leaf.Add(position + Vector3{size, 0, 0});
+        leaf.Add(position + Vector3{-size * lean, -size, -0.02f});
         leaf.AddQuad(0, 1, 2, 3);
         leaf.normals.assign(4, Vector3{lean * 0.5f, 0.5f, -0.8f}.Normalised());
-        prop.Add("Soft", leaf, i % 3 == 0 ? blossoms[seed % 3] : Vary({0.40f, 0.56f, 0.30f, 1}, i));
+        prop.Add("Soft", leaf, i % 3 == 0 ? blossoms[seed % 3] : VaryColour({0.40f, 0.56f, 0.30f, 1}, i));
     }
 }
 
 void AddIvy(Prop& prop, float left, float right, float height, uint32_t seed) {
     Dice dice(seed);
-    // A few stems, and leaves that grow sparser the higher they get.
+    // A few stems. The higher the leaves, the closer they are to their stem.
     const int stems = std::max(2, static_cast<int>((right - left) / 0.7f));
     for (int stem = 0; stem < stems; ++stem) {
         float x = dice.Next(left, right);
@@ -119,19 +119,19 @@ void AddIvy(Prop& prop, float left, float right, float height, uint32_t seed) {
         for (float y = 0.1f; y < top; y += dice.Next(0.10f, 0.17f)) {
             x = std::clamp(x + dice.Next(-0.10f, 0.10f), left, right);
             const float spread = 0.42f * (1.15f - y / top), size = dice.Next(0.08f, 0.14f);
-            const Vector3 place{x + dice.Next(-spread, spread), y, -0.05f - dice.Next(0, 0.07f)};
+            const Vector3 position{x + dice.Next(-spread, spread), y, -0.05f - dice.Next(0, 0.07f)};
             const float lean = dice.Next(-0.06f, 0.06f);
             Surface leaf;
-            leaf.Add(place + Vector3{-size, lean, 0.02f});
-            leaf.Add(place + Vector3{lean, size, 0.03f});
-            leaf.Add(place + Vector3{size, -lean, 0.02f});
-            leaf.Add(place + Vector3{-lean, -size * 1.2f, -0.03f});
+            leaf.Add(position + Vector3{-size, lean, 0.02f});
+            leaf.Add(position + Vector3{lean, size, 0.03f});
+            leaf.Add(position + Vector3{size, -lean, 0.02f});
+            leaf.Add(position + Vector3{-lean, -size * 1.2f, -0.03f});
             leaf.AddQuad(0, 1, 2, 3);
             leaf.normals.assign(4, Vector3{lean * 4, 0.35f, -0.9f}.Normalised());
             const bool autumn = dice.Next(0, 1) > 0.82f;
             prop.Add("Soft", leaf,
-                     Vary(autumn ? Colour{0.62f, 0.36f, 0.20f, 1} : Colour{0.28f, 0.42f, 0.22f, 1},
-                          static_cast<uint32_t>(y * 1000), 0.2f));
+                     VaryColour(autumn ? Colour{0.62f, 0.36f, 0.20f, 1} : Colour{0.28f, 0.42f, 0.22f, 1},
+                                static_cast<uint32_t>(y * 1000), 0.2f));
         }
     }
 }
@@ -169,14 +169,15 @@ void AddAwning(Prop& prop, float left, float right, float height, Colour colour)
         prop.Add("Soft", stripe, own);
         prop.Add("Soft", inside, own);
     }
-    prop.Hang({left, height - 0.82f, -1.27f}, {right, height, 0});
+    prop.AddCameraBox({left, height - 0.82f, -1.27f}, {right, height, 0});
 }
 
-/// A lantern on the wall, half hidden in it.
+/// Adds a lantern on a short arm.
 void AddWallLamp(Prop& prop, float x, float y) {
     prop.Add("Flat", Slab({x - 0.02f, y + 0.10f, -0.22f}, {x + 0.02f, y + 0.14f, 0}), {0.2f, 0.2f, 0.2f, 1});
-    prop.Glow(Lathe({{0, 0}, {0.05f, 0}, {0.085f, 0.20f}, {0, 0.21f}}, 8, 50).Move({x, y - 0.12f, -0.20f}),
-              {1.0f, 0.90f, 0.70f, 1});
+    prop.AddUnlit(
+        Lathe({{0, 0}, {0.05f, 0}, {0.085f, 0.20f}, {0, 0.21f}}, 8, 50).Move({x, y - 0.12f, -0.20f}),
+        {1.0f, 0.90f, 0.70f, 1});
     prop.Add("Flat", Lathe({{0, 0.20f}, {0.10f, 0.20f}, {0, 0.29f}}, 8, 50).Move({x, y - 0.12f, -0.20f}),
              {0.2f, 0.2f, 0.2f, 1});
 }

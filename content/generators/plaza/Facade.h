@@ -4,9 +4,9 @@
 
 namespace content {
 
-// What stands in and before the walls of houses. Walls lie at z = 0 and are seen from z < 0.
+// Parts of house fronts. Walls are at z = 0 and face z < 0.
 
-constexpr float WallDepth = 0.16f;  // of openings
+constexpr float WallDepth = 0.16f;  // depth of openings, in metres
 
 struct Opening {
     float left, bottom, width, height;
@@ -15,33 +15,33 @@ struct Opening {
     float Top() const { return bottom + height; }
 };
 
-/// A wall with openings beside each other, from left to right.
+/// Adds a wall with openings. The openings must be side by side, sorted from left to right.
 void AddWall(Prop& prop, const std::string& material, float left, float right, float bottom, float top,
              const std::vector<Opening>& openings, Colour colour);
 void AddBar(Prop& prop, const std::string& material, Vector3 low, Vector3 high, Colour colour,
             float bevel = 0);
 
-/// The pictures of the material "Windows": twelve windows, the last four dark.
-constexpr int WindowCount = 12, DarkWindow = 8;
+/// Number of windows in the texture of the material "Windows", and index of the first dark one.
+constexpr int WindowCount = 12, FirstDarkWindow = 8;
 
-/// Wood around an opening and across it.
+/// Adds a frame to an opening, with bars that divide it into `columns` times `rows` panes.
 void AddFrame(Prop& prop, const Opening& hole, Colour frame, int columns, int rows);
-/// A pane in its frame, in an opening.
+/// Adds a window with its frame to an opening. `picture` is the window's index in the texture.
 void AddWindow(Prop& prop, const Opening& hole, int picture, Colour frame, int columns = 2, int rows = 3);
-/// Two wings with panels, and glass above that needs something behind it.
+/// Adds a double door. Its upper part is a frame without glass, so callers must put something behind it.
 void AddDoor(Prop& prop, const Opening& hole, Colour colour);
 void AddShutters(Prop& prop, const Opening& hole, Colour colour);
 void AddFlowerBox(Prop& prop, const Opening& hole, uint32_t seed);
 void AddBalcony(Prop& prop, const Opening& hole, Colour stone);
 void AddAwning(Prop& prop, float left, float right, float height, Colour colour);
 void AddWallLamp(Prop& prop, float x, float y);
-/// Leaves that climb from the ground, from `left` to `right`.
+/// Adds ivy that grows up from the ground, between `left` and `right`.
 void AddIvy(Prop& prop, float left, float right, float height, uint32_t seed);
 
-/// A ground floor of painted wood with a shop behind it.
+/// The plan of a ground floor with a shop: a front of painted wood, and the room behind it.
 struct ShopPlan {
     Trade trade = Trade::None;
-    /// Where its door is, from -1 at the left end to 1 at the right.
+    /// Position of the door, from -1 at the left end of the front to 1 at the right end.
     float door = -1;
     Colour wood, awning{0, 0, 0, 0};
     uint32_t seed = 1;

@@ -13,16 +13,16 @@ Prop Bench() {
     const float half = 0.90f;
     for (int i = 0; i < 4; ++i) {
         const float z = -0.20f + 0.115f * i;
-        bench.Add("Smooth", Slab({-half, 0.425f, z}, {half, 0.455f, z + 0.100f}), Vary(Oak, 11 + i));
+        bench.Add("Smooth", Slab({-half, 0.425f, z}, {half, 0.455f, z + 0.100f}), VaryColour(Oak, 11 + i));
     }
     for (int i = 0; i < 3; ++i) {
         const float y = 0.545f + 0.115f * i, back = -0.245f - 0.022f * i;
         bench.Add("Smooth", Slab({-half, y, back - 0.014f}, {half, y + 0.095f, back + 0.014f}),
-                  Vary(Oak, 21 + i));
+                  VaryColour(Oak, 21 + i));
     }
     for (const float x : {-0.70f, 0.70f}) {
         const auto rod = [&](std::vector<Vector3> path) {
-            for (Vector3& place : path) place.x = x;
+            for (Vector3& position : path) position.x = x;
             bench.Add("Smooth", Rod(path, 0.018f, 4), Iron);
         };
         rod({{0, 0, 0.24f}, {0, 0.22f, 0.19f}, {0, 0.41f, 0.22f}});
@@ -30,9 +30,9 @@ Prop Bench() {
         rod({{0, 0.41f, 0.22f}, {0, 0.42f, -0.235f}});
         rod({{0, 0.42f, 0.20f}, {0, 0.60f, 0.215f}, {0, 0.66f, 0.10f}, {0, 0.66f, -0.27f}});
     }
-    bench.Block({-0.95f, 0, -0.30f}, {0.95f, 0.46f, 0.26f});
-    bench.Block({-0.95f, 0.46f, -0.34f}, {0.95f, 0.88f, -0.22f});
-    return bench.Shade(0.5f);
+    bench.AddBoxCollider({-0.95f, 0, -0.30f}, {0.95f, 0.46f, 0.26f});
+    bench.AddBoxCollider({-0.95f, 0.46f, -0.34f}, {0.95f, 0.88f, -0.22f});
+    return bench.BakeOcclusion(0.5f);
 }
 
 Prop PhotoFrame(const std::string& name, int pictures) {
@@ -57,20 +57,21 @@ Prop PhotoFrame(const std::string& name, int pictures) {
     return frame;
 }
 
-Prop ShowFrame() {
-    constexpr float Half = ShowWidth / 2, High = ShowHeight / 2, Edge = 0.12f;
+Prop BigScreenFrame() {
+    constexpr float Half = BigScreenWidth / 2, High = BigScreenHeight / 2, Edge = 0.12f;
     Prop frame{"ShowFrame", {}};
-    const float foot = ShowMiddle - High - Edge;
+    const float foot = BigScreenMiddle - High - Edge;
     frame.Add("Smooth",
-              Slab({-Half - Edge, foot, 0.02f}, {Half + Edge, ShowMiddle + High + Edge, 0.14f}, 0.03f), Iron);
+              Slab({-Half - Edge, foot, 0.02f}, {Half + Edge, BigScreenMiddle + High + Edge, 0.14f}, 0.03f),
+              Iron);
     for (const float side : {-1.0f, 1.0f}) {
         const float x = side * (Half - 0.3f);
         frame.Add("Smooth", Slab({x - 0.07f, 0, 0.03f}, {x + 0.07f, foot, 0.13f}), Iron);
         frame.Add("Smooth", Slab({x - 0.09f, 0, -0.35f}, {x + 0.09f, 0.07f, 0.4f}), Iron);
     }
-    AddPlaybill(frame, {0, ShowMiddle, 0.012f}, 0.148f, ShowWidth);
-    // Nobody jumps over it from the terrace.
-    frame.Block({-Half - Edge, 0, -0.3f}, {Half + Edge, 5, 0.4f});
+    AddPlaybill(frame, {0, BigScreenMiddle, 0.012f}, 0.148f, BigScreenWidth);
+    // The collider is so high that nobody can jump over the screen from the terrace.
+    frame.AddBoxCollider({-Half - Edge, 0, -0.3f}, {Half + Edge, 5, 0.4f});
     return frame;
 }
 
@@ -83,8 +84,9 @@ void AddPlaybill(Prop& board, Vector3 middle, float back, float width) {
         sheet.coordinates.push_back({0.5f + from.x / (2 * half), 0.5f + from.y / (2 * high)});
     }
     board.Add("Playbill", sheet);
-    const Quaternion turn = Quaternion::Euler({0, 180, 0});
-    board.Add("Playbill", sheet.Transform(Matrix::Place({0, 0, back + middle.z}, turn, Vector3::One())));
+    const Quaternion rotation = Quaternion::Euler({0, 180, 0});
+    board.Add("Playbill",
+              sheet.Transform(Matrix::Compose({0, 0, back + middle.z}, rotation, Vector3::One())));
 }
 
 Prop StreetLamp() {
@@ -104,8 +106,8 @@ Prop StreetLamp() {
                     {0.12f, light - 0.22f}},
                    8, 35),
              Iron);
-    lamp.Glow(Lathe({{0, light - 0.21f}, {0.095f, light - 0.21f}, {0.16f, light + 0.12f}}, 10, 60),
-              WarmGlass);
+    lamp.AddUnlit(Lathe({{0, light - 0.21f}, {0.095f, light - 0.21f}, {0.16f, light + 0.12f}}, 10, 60),
+                  WarmGlass);
     lamp.Add("Smooth",
              Lathe({{0, light + 0.11f},
                     {0.20f, light + 0.11f},
@@ -122,10 +124,10 @@ Prop StreetLamp() {
             Rod({{c * 0.10f, light - 0.22f, s * 0.10f}, {c * 0.168f, light + 0.12f, s * 0.168f}}, 0.010f, 3),
             Iron);
     }
-    // Two small arms, where people hang flower baskets.
+    // Two small arms for flower baskets.
     lamp.Add("Smooth", Rod({{-0.30f, light - 0.66f, 0}, {0.30f, light - 0.66f, 0}}, 0.014f, 4), Iron);
     lamp.lamps.push_back({{0, light - 0.05f, 0}, {1.0f, 0.74f, 0.44f, 1}, 4.5f, 9});
-    lamp.Block({-0.16f, 0, -0.16f}, {0.16f, 4.5f, 0.16f});
+    lamp.AddBoxCollider({-0.16f, 0, -0.16f}, {0.16f, 4.5f, 0.16f});
     return lamp;
 }
 
@@ -146,7 +148,7 @@ Prop CafeTable() {
         "Smooth",
         Lathe({{0, 0.715f}, {0.36f, 0.715f}, {0.37f, 0.725f}, {0.37f, 0.738f}, {0.36f, 0.745f}, {0, 0.745f}},
               22, 50),
-        Vary(Oak, 3));
+        VaryColour(Oak, 3));
     // Two cups and a candle.
     for (const auto& [x, z] : {std::pair{0.17f, 0.08f}, {-0.15f, -0.10f}}) {
         table.Add("Rough",
@@ -161,11 +163,11 @@ Prop CafeTable() {
                       .Move({x, 0, z}),
                   {0.95f, 0.94f, 0.92f, 1});
     }
-    table.Glow(
+    table.AddUnlit(
         Lathe({{0, 0.746f}, {0.032f, 0.746f}, {0.036f, 0.80f}, {0, 0.80f}}, 10, 40).Move({0.02f, 0, 0.02f}),
         WarmGlass);
-    table.Block({-0.36f, 0, -0.36f}, {0.36f, 0.75f, 0.36f});
-    return table.Shade(0.5f);
+    table.AddBoxCollider({-0.36f, 0, -0.36f}, {0.36f, 0.75f, 0.36f});
+    return table.BakeOcclusion(0.5f);
 }
 
 Prop CafeChair() {
@@ -174,22 +176,23 @@ Prop CafeChair() {
     for (int i = 0; i < 4; ++i)
         chair.Add("Smooth",
                   Slab({-0.20f, 0.44f, -0.20f + 0.102f * i}, {0.20f, 0.462f, -0.112f + 0.102f * i}, 0),
-                  Vary(Oak, 40 + i));
+                  VaryColour(Oak, 40 + i));
     for (int i = 0; i < 2; ++i)
         chair.Add("Smooth",
                   Slab({-0.19f, 0.66f + 0.10f * i, -0.262f - 0.02f * i},
                        {0.19f, 0.735f + 0.10f * i, -0.244f - 0.02f * i}, 0),
-                  Vary(Oak, 50 + i));
+                  VaryColour(Oak, 50 + i));
     for (const float x : {-0.185f, 0.185f}) {
         chair.Add("Smooth", Rod({{x * 1.08f, 0, 0.22f}, {x, 0.44f, 0.17f}}, 0.012f, 4), paint);
-        chair.Add("Smooth",
-                  Rod(Curve({{x * 1.08f, 0, -0.25f}, {x, 0.44f, -0.20f}, {x, 0.86f, -0.29f}}, 2), 0.012f, 4),
-                  paint);
+        chair.Add(
+            "Smooth",
+            Rod(CurveThrough({{x * 1.08f, 0, -0.25f}, {x, 0.44f, -0.20f}, {x, 0.86f, -0.29f}}, 2), 0.012f, 4),
+            paint);
         chair.Add("Smooth", Rod({{x, 0.435f, 0.17f}, {x, 0.435f, -0.20f}}, 0.010f, 4), paint);
     }
-    chair.Block({-0.21f, 0, -0.24f}, {0.21f, 0.46f, 0.21f});
-    chair.Block({-0.21f, 0.46f, -0.30f}, {0.21f, 0.86f, -0.22f});
-    return chair.Shade(0.4f);
+    chair.AddBoxCollider({-0.21f, 0, -0.24f}, {0.21f, 0.46f, 0.21f});
+    chair.AddBoxCollider({-0.21f, 0.46f, -0.30f}, {0.21f, 0.86f, -0.22f});
+    return chair.BakeOcclusion(0.4f);
 }
 
 Prop Parasol(const std::string& name, Colour colour) {
@@ -211,11 +214,11 @@ Prop Parasol(const std::string& name, Colour colour) {
         return Vector3{std::sin(turn) * radius, y, std::cos(turn) * radius};
     };
     for (int i = 0; i < Sides; ++i) {
-        // Each field sags between its ribs, and a short valance hangs down.
+        // Each panel of cloth sags between its ribs, and has a short valance.
         Surface field;
         const Vector3 top{0, 2.60f, 0}, a = corner(i, 1.45f, 2.12f), b = corner(i + 1, 1.45f, 2.12f);
         const Vector3 low = (a + b) * 0.5f + Vector3{0, -0.05f, 0}, drop{0, -0.17f, 0};
-        for (const Vector3& place : {top, a, low, b, a + drop, low + drop, b + drop}) field.Add(place);
+        for (const Vector3& position : {top, a, low, b, a + drop, low + drop, b + drop}) field.Add(position);
         field.AddTriangle(0, 1, 2);
         field.AddTriangle(0, 2, 3);
         field.AddQuad(1, 4, 5, 2);
@@ -223,19 +226,19 @@ Prop Parasol(const std::string& name, Colour colour) {
         Surface inside = Surface(field).Flip();
         inside.Move({0, -0.006f, 0});
         const Colour own = i % 2 ? Colour{0.93f, 0.89f, 0.81f, 1} : colour;
-        parasol.Add("Soft", field.Smooth(40).Paint(Colour::White()), own);
-        parasol.Add("Soft", inside.Smooth(40).Paint(Colour{0.75f, 0.75f, 0.75f, 0.5f}), own);
+        parasol.Add("Soft", field.ComputeNormals(40).Paint(Colour::White()), own);
+        parasol.Add("Soft", inside.ComputeNormals(40).Paint(Colour{0.75f, 0.75f, 0.75f, 0.5f}), own);
     }
-    // Too high for a jump from a table.
-    parasol.Block({-0.15f, 0, -0.15f}, {0.15f, 2.6f, 0.15f});
-    parasol.Block({-1.3f, 1.95f, -1.3f}, {1.3f, 2.6f, 1.3f});
-    parasol.Guard({-1.2f, 2.6f, -1.2f}, {1.2f, 4.2f, 1.2f});
+    // The colliders are so high that nobody can jump onto the parasol from a table.
+    parasol.AddBoxCollider({-0.15f, 0, -0.15f}, {0.15f, 2.6f, 0.15f});
+    parasol.AddBoxCollider({-1.3f, 1.95f, -1.3f}, {1.3f, 2.6f, 1.3f});
+    parasol.AddInvisibleWall({-1.2f, 2.6f, -1.2f}, {1.2f, 4.2f, 1.2f});
     return parasol;
 }
 
 Prop PaperLantern(float radius, float tall, Colour paper) {
     Prop lantern;
-    // Brightest where the candle stands.
+    // The paper is brightest near the candle.
     Surface body = Lathe({{radius * 0.45f, -tall},
                           {radius * 0.92f, -tall * 0.55f},
                           {radius, 0},
@@ -246,15 +249,16 @@ Prop PaperLantern(float radius, float tall, Colour paper) {
         const float bright = 1 - 0.42f * std::fabs(p.y / tall + 0.15f);
         return Colour{std::min(1.0f, bright * 1.15f), bright, bright * 0.92f, 1};
     });
-    lantern.Glow(std::move(body), paper);
+    lantern.AddUnlit(std::move(body), paper);
     for (const float side : {-1.0f, 1.0f}) {
-        lantern.Glow(
+        lantern.AddUnlit(
             Lathe({{radius * 0.48f, -0.018f}, {radius * 0.48f, 0.018f}}, 8, 50).Move({0, tall * side, 0}),
             {0.16f, 0.10f, 0.08f, 1});
     }
-    // The camera looks for its user's knees: that look passes below what hangs in the middle of the picture.
+    // Extend the collider downwards, so that the lantern fades when it hides the player. The camera casts its
+    // rays to the player's knees, and would miss the lantern itself.
     constexpr float Below = 0.4f;
-    lantern.Hang({-radius, -tall - Below, -radius}, {radius, tall, radius});
+    lantern.AddCameraBox({-radius, -tall - Below, -radius}, {radius, tall, radius});
     return lantern;
 }
 
@@ -266,21 +270,21 @@ Prop FairyLights(const std::string& name, const std::vector<Vector3>& poles, flo
         std::vector<Vector3> wire;
         for (int k = 0; k <= count; ++k) {
             const float t = static_cast<float>(k) / count;
-            const Vector3 place = Lerp(a, b, t) - Vector3{0, sag * 4 * t * (1 - t), 0};
-            wire.push_back(place);
+            const Vector3 position = Lerp(a, b, t) - Vector3{0, sag * 4 * t * (1 - t), 0};
+            wire.push_back(position);
             if (k == 0 || k == count) continue;
             if (k % 5 == 3) {
                 const Colour papers[] = {
                     {1.0f, 0.46f, 0.27f, 1}, {1.0f, 0.84f, 0.56f, 1}, {1.0f, 0.66f, 0.36f, 1}};
                 const Prop lantern = PaperLantern(0.17f, 0.15f + 0.04f * (k % 2), papers[(k + i) % 3]);
-                const Vector3 middle = place - Vector3{0, 0.24f, 0};
-                lights.Add(lantern, Matrix::Place(middle, {}, Vector3::One()));
-                lights.solids.push_back(lantern.solids[0]);
-                lights.solids.back().middle += middle;
+                const Vector3 middle = position - Vector3{0, 0.24f, 0};
+                lights.Add(lantern, Matrix::Compose(middle, {}, Vector3::One()));
+                lights.colliders.push_back(lantern.colliders[0]);
+                lights.colliders.back().middle += middle;
                 continue;
             }
-            lights.Glow(Lathe({{0, -0.085f}, {0.029f, -0.055f}, {0, -0.018f}}, 4, 180).Move(place),
-                        WarmGlass);
+            lights.AddUnlit(Lathe({{0, -0.085f}, {0.029f, -0.055f}, {0, -0.018f}}, 4, 180).Move(position),
+                            WarmGlass);
         }
         lights.Add("Smooth", Rod(wire, 0.008f, 3), Iron);
     }
@@ -289,12 +293,13 @@ Prop FairyLights(const std::string& name, const std::vector<Vector3>& poles, flo
 
 namespace {
 
-constexpr Colour Still{0.36f, 0.54f, 0.60f, 1};
+constexpr Colour StillWater{0.36f, 0.54f, 0.60f, 1};
 
-/// Still water in the bowls, and thin arcs from one to the next.
+/// Adds the water in the two bowls, and thin jets that fall from the top into the upper bowl, from there into
+/// the lower one, and on into the basin.
 void AddWater(Prop& fountain) {
-    fountain.Add("Water", Lathe({{0.99f, 1.405f}, {0, 1.405f}}, 24), Still);
-    fountain.Add("Water", Lathe({{0.47f, 2.12f}, {0, 2.12f}}, 16), Still);
+    fountain.Add("Water", Lathe({{0.99f, 1.405f}, {0, 1.405f}}, 24), StillWater);
+    fountain.Add("Water", Lathe({{0.47f, 2.12f}, {0, 2.12f}}, 16), StillWater);
     const auto arc = [&](float turn, float from, float top, float to, float bottom, float width) {
         std::vector<Vector3> path;
         constexpr int Pieces = 7;
@@ -303,7 +308,7 @@ void AddWater(Prop& fountain) {
             path.push_back({std::sin(turn) * out, top + 0.16f * t - (top - bottom + 0.16f) * t * t,
                             std::cos(turn) * out});
         }
-        Surface jet = Sweep(Ribbon(
+        Surface jet = Sweep(SectionsAlong(
                                 path,
                                 [=](float t) {
                                     return Vector2{width * (1 + 0.7f * t), width * (1 + 0.7f * t)};
@@ -339,20 +344,20 @@ Prop Fountain() {
                         {0, 0.20f}},
                        40, 35),
                  Limestone);
-    fountain.Shade(1.5f);
-    // Lamps below the water make it shine from within, and light the bowls from below.
+    fountain.BakeOcclusion(1.5f);
+    // Lamps below the surface light the water from within, and the bowls from below.
     Surface shine = Lathe({{2.22f, 0.21f}, {1.5f, 0.21f}, {0.7f, 0.21f}}, 24);
     shine.Paint([](Vector3 p, Vector3) {
         const float bright = 1 - 0.45f * std::fabs(std::hypot(p.x, p.z) - 1.5f);
         return Colour{0.42f * bright, 0.78f * bright, 0.80f * bright, 1};
     });
-    fountain.Glow(std::move(shine));
-    // Pale, or it would make faces look ill.
+    fountain.AddUnlit(std::move(shine));
+    // The light is pale, since faces would look ill in a stronger blue.
     fountain.lamps.push_back({{0, 0.62f, 0}, {0.78f, 0.90f, 1.0f, 1}, 3, 5});
-    fountain.Add("Water", Lathe({{2.225f, 0.46f}, {0, 0.46f}}, 36), Still);
-    // Nobody jumps in.
-    fountain.Pillar({}, 2.65f, 6);
-    fountain.solids.back().unseen = true;
+    fountain.Add("Water", Lathe({{2.225f, 0.46f}, {0, 0.46f}}, 36), StillWater);
+    // An invisible pillar keeps people from jumping into the fountain.
+    fountain.AddPillarCollider({}, 2.65f, 6);
+    fountain.colliders.back().isIgnoredByCamera = true;
     return fountain;
 }
 
@@ -389,9 +394,9 @@ Prop FountainBowls() {
           24);
     stone({{0.07f, 2.06f}, {0.09f, 2.16f}, {0.05f, 2.24f}, {0.08f, 2.32f}, {0.05f, 2.42f}, {0, 2.45f}}, 14,
           60);
-    bowls.Shade(1.5f);
+    bowls.BakeOcclusion(1.5f);
     AddWater(bowls);
-    bowls.Pillar({0, 0.2f, 0}, 0.9f, 2.3f);
+    bowls.AddPillarCollider({0, 0.2f, 0}, 0.9f, 2.3f);
     return bowls;
 }
 
@@ -399,31 +404,32 @@ Prop Stairs(const std::string& name, float width, int count) {
     Prop stairs{name, {}};
     const int pieces = std::max(1, static_cast<int>(width / 2));
     for (int i = 0; i < count; ++i) {
-        // The last one ends where the floor above begins.
+        // The last step is shorter, since it ends where the upper floor begins.
         const float z = 0.34f * i, y = 0.15f * i, deep = i + 1 == count ? 0.24f : 0.40f;
         for (int piece = 0; piece < pieces; ++piece) {
             const float x = -width / 2 + width * piece / pieces, to = x + width / pieces;
-            // The outer ones are seen from the side, down to the ground.
+            // The outer pieces reach down to the ground, since people see them from the side.
             const float foot = piece == 0 || piece + 1 == pieces ? 0 : y;
             stairs.Add("Rough", Plank({x + 0.004f, foot, z}, {to - 0.004f, y + 0.15f, z + deep}, 0.012f),
-                       Vary(Limestone, static_cast<uint32_t>(i * 37 + piece * 5), 0.05f));
+                       VaryColour(Limestone, static_cast<uint32_t>(i * 37 + piece * 5), 0.05f));
         }
     }
-    // Feet glide up on a slope.
+    // The collider is a slope, so that people glide up and don't stumble at each step.
     const float run = 0.34f * count, rise = 0.15f * count, slope = std::atan2(rise, run);
     const Vector3 euler{-slope * engine::RadiansToDegrees, 0, 0};
-    stairs.solids.push_back(
+    stairs.colliders.push_back(
         {.middle = Vector3{0, rise / 2, run / 2} - Quaternion::Euler(euler) * Vector3{0, 0.1f, 0},
          .size = {width, 0.2f, std::hypot(rise, run)},
          .floor = true,
          .euler = euler});
-    return stairs.Shade(0.6f);
+    return stairs.BakeOcclusion(0.6f);
 }
 
 Prop Balustrade(const std::string& name, float length) {
     Prop railing{name, {}};
     const float half = length / 2;
-    // In pieces, so that only their ends are in the posts' shade.
+    // Divide the rails into pieces, because shade is stored for each vertex. Otherwise, the shade at the
+    // posts would spread along the whole rail.
     const float ends[] = {0.17f - half, 0.55f - half, half - 0.55f, half - 0.17f};
     for (int i = 0; i < 3; ++i) {
         const float from = ends[i], to = ends[i + 1];
@@ -442,10 +448,11 @@ Prop Balustrade(const std::string& name, float length) {
         railing.Add("Rough", Slab({x - 0.17f, 0, -0.17f}, {x + 0.17f, 1.02f, 0.17f}, 0.02f), Limestone);
         railing.Add("Rough", Slab({x - 0.21f, 1.02f, -0.21f}, {x + 0.21f, 1.10f, 0.21f}), Limestone);
     }
-    // Also stops those who come from below, where it stands on the terrace's edge.
+    // Begin the collider at the foot of the terrace. At the terrace's edge, the railing must also stop people
+    // who come from below.
     constexpr float Edge = 0.75f;
-    railing.Block({-half - 0.2f, -Edge, -0.2f}, {half + 0.2f, 1.1f, 0.2f});
-    return railing.Shade(0.6f);
+    railing.AddBoxCollider({-half - 0.2f, -Edge, -0.2f}, {half + 0.2f, 1.1f, 0.2f});
+    return railing.BakeOcclusion(0.6f);
 }
 
 }  // namespace content

@@ -5,19 +5,20 @@
 
 #include "content/generators/plaza/Palette.h"
 #include "content/generators/plaza/Square.h"
+#include "content/generators/shape/AmbientOcclusion.h"
 #include "content/generators/shape/Cut.h"
 #include "content/generators/shape/Field.h"
 #include "content/generators/shape/Noise.h"
-#include "content/generators/shape/Openness.h"
 
 namespace content {
 
 namespace {
 
-/// A ring of paving around a place; its slabs lie in circles.
+/// Returns a ring of paving between the radii `from` and `to`, with its stones in circles. `metres` is the
+/// width of the paving's texture.
 Surface Ring(Vector3 middle, float from, float to, float metres, int sides = 72) {
     const int rings = std::max(1, static_cast<int>(std::lround((to - from) / 0.9f)));
-    // A whole number of pictures around the middle of the ring.
+    // Repeat the texture a whole number of times around the ring, so that it has no seam.
     const float repeats = std::max(1.0f, std::round(3.1415927f * (from + to) / metres));
     Surface ring;
     for (int r = 0; r <= rings; ++r) {
@@ -38,42 +39,44 @@ Surface Ring(Vector3 middle, float from, float to, float metres, int sides = 72)
     return ring;
 }
 
-/// A level rectangle in pieces of about a metre.
-Surface Level(float x0, float x1, float z0, float z1, float height, float metres) {
+/// Returns a level rectangle, divided into pieces of about 1.7 m. `metres` is the width of its texture.
+Surface PavingRectangle(float x0, float x1, float z0, float z1, float height, float metres) {
     const auto pieces = [](float length) {
         return std::max(1, static_cast<int>(std::lround(length / 1.7f)));
     };
     Surface level =
         Panel({x0, height, z0}, {0, 0, z1 - z0}, {x1 - x0, 0, 0}, pieces(z1 - z0), pieces(x1 - x0));
     level.colours.clear();
-    MapByPlace(level, metres);
+    ProjectTexture(level, metres);
     return level;
 }
 
-/// A star of eight points, each half light and half dark, where people arrive. Its layers lie a few
-/// millimetres above each other.
+/// Adds the compass near the place where players arrive: a star with eight points, each half light and half
+/// dark. Its layers are 5 mm apart in height, so that they don't flicker.
 void AddCompass(Prop& ground, Vector3 middle, float radius) {
     constexpr float Layer = 0.005f;
     const Vector3 up{0, Layer, 0};
     const float edge = radius - 0.35f;
-    ground.Add("Cobbles", Ring(middle + up, edge, radius, Setts, 48).Paint(Slate));
-    ground.Add("Paving", Ring(middle + up, 0.2f, edge, Slabs, 48).Paint(Sand * 0.94f));
+    ground.Add("Cobbles", Ring(middle + up, edge, radius, SettsWidth, 48).Paint(Slate));
+    ground.Add("Paving", Ring(middle + up, 0.2f, edge, SlabsWidth, 48).Paint(Sand * 0.94f));
     const auto at = [&](float point, float away, float layer) {
         const float turn = point * 0.7853982f;
         return middle + Vector3{std::sin(turn) * away, layer * Layer, std::cos(turn) * away};
     };
     for (int point = 0; point < 8; ++point) {
-        // The four between the winds are shorter, and lie below the others.
+        // The star has eight points. The points for north-east, south-east, south-west and north-west are
+        // shorter, and lie below the other four.
         const bool wind = point % 2 == 0;
         const float reach = edge * (wind ? 0.96f : 0.60f), waist = edge * 0.24f, layer = wind ? 3 : 2;
         for (const float side : {-0.5f, 0.5f}) {
             const Vector3 tip = at(point, reach, layer), corner = at(point + side, waist, layer);
             Surface half;
-            for (const Vector3& place : {at(0, 0, layer), side < 0 ? corner : tip, side < 0 ? tip : corner})
-                half.Add(place);
+            for (const Vector3& position :
+                 {at(0, 0, layer), side < 0 ? corner : tip, side < 0 ? tip : corner})
+                half.Add(position);
             half.AddTriangle(0, 1, 2);
             half.normals.assign(3, {0, 1, 0});
-            MapByPlace(half, Slabs);
+            ProjectTexture(half, SlabsWidth);
             ground.Add("Paving", half.Paint(side < 0 ? Chalk : Slate * 0.85f));
         }
     }
@@ -86,28 +89,31 @@ Prop Ground(const std::vector<Surface>& around) {
     const auto lay = [&](const char* material, Surface surface, Colour colour) {
         ground.Add(material, std::move(surface.Paint(colour)));
     };
-    // Its rings lie a little above the rest, which is cut in corners and would flicker through their edge.
+    // Put the rings around the fountain 5 mm above the other paving. The hole that is cut into the other
+    // paving has straight edges, so some of that paving remains below the rings. At the same height, the two
+    // would flicker.
     const Vector3 fountain{0, 0.005f, FountainZ};
     const float outer = 9.6f;
-    lay("Paving", Ring(fountain, 2.9f, 5.6f, Slabs), Sand);
-    lay("Cobbles", Ring(fountain, 5.6f, 6.2f, Setts), Slate);
-    lay("Paving", Ring(fountain, 6.2f, 9.0f, Slabs), Rose);
-    lay("Cobbles", Ring(fountain, 9.0f, outer, Setts), Slate);
+    lay("Paving", Ring(fountain, 2.9f, 5.6f, SlabsWidth), Sand);
+    lay("Cobbles", Ring(fountain, 5.6f, 6.2f, SettsWidth), Slate);
+    lay("Paving", Ring(fountain, 6.2f, 9.0f, SlabsWidth), Rose);
+    lay("Cobbles", Ring(fountain, 9.0f, outer, SettsWidth), Slate);
     AddCompass(ground, {0, 0, CompassZ}, 2.7f);
 
-    // All of it goes on a little below the houses and the terrace.
+    // The paving continues a little below the houses and the terrace.
     const float under = 0.4f, south = SouthFront - under, north = TerraceFront + under,
                 far = SideFront + under;
     const auto strip = [&](const char* material, float from, float to, Colour colour) {
-        const float metres = material == std::string("Paving") ? Slabs : Setts;
-        Surface level = Level(std::min(from, to), std::max(from, to), south, north, 0, metres);
+        const float metres = material == std::string("Paving") ? SlabsWidth : SettsWidth;
+        Surface level = PavingRectangle(std::min(from, to), std::max(from, to), south, north, 0, metres);
         level = Cut(std::move(level), [&](Vector3 p) { return outer - 0.03f - Distance(p, fountain); }).first;
-        // The cut has moved vertices, and the joints have to run on.
-        MapByPlace(level, metres);
+        // Cut() has moved vertices. Set their texture coordinates again, or the joints between the stones
+        // would be bent.
+        ProjectTexture(level, metres);
         lay(material, std::move(level), colour);
     };
-    // A light way leads from the lake over the fountain to the steps. Dark bands run beside it, past the
-    // trees and along the houses.
+    // A light path leads from the lake past the fountain to the steps. Dark bands run along the path, the
+    // trees and the houses.
     strip("Paving", -2.4f, 2.4f, Chalk);
     for (const float side : {-1.0f, 1.0f}) {
         strip("Cobbles", 2.4f * side, 2.7f * side, Slate);
@@ -117,14 +123,15 @@ Prop Ground(const std::vector<Surface>& around) {
         strip("Cobbles", 15.9f * side, 16.5f * side, Slate);
         strip("Paving", 16.5f * side, 24.6f * side, Sand);
         strip("Cobbles", 24.6f * side, far * side, Slate);
-        // Before the shops, where little stands, bands across and a framed lozenge between them.
+        // Decorate the paving in front of the shops, where few things stand: with bands across it, and framed
+        // lozenges between the bands.
         for (int i = 0; i < 6; ++i) {
             constexpr float Apart = 8.2f, Layer = 0.005f;
             const Vector3 middle{20.55f * side, 0, -24.3f + Apart * static_cast<float>(i)};
             const auto lozenge = [&](float half, float layer, Colour colour) {
-                Surface field = Level(-half, half, -half, half, layer * Layer, Setts);
-                field.Transform(Matrix::Place(middle, Quaternion::Euler({0, 45, 0}), Vector3::One()));
-                MapByPlace(field, Setts);
+                Surface field = PavingRectangle(-half, half, -half, half, layer * Layer, SettsWidth);
+                field.Transform(Matrix::Compose(middle, Quaternion::Euler({0, 45, 0}), Vector3::One()));
+                ProjectTexture(field, SettsWidth);
                 lay("Cobbles", std::move(field), colour);
             };
             lozenge(2.15f, 1, Slate);
@@ -132,19 +139,22 @@ Prop Ground(const std::vector<Surface>& around) {
             const float band = middle.z + Apart / 2;
             if (band > TerraceFront - Apart / 2) continue;
             lay("Cobbles",
-                Level(middle.x - 4.05f, middle.x + 4.05f, band - 0.15f, band + 0.15f, Layer, Setts), Slate);
+                PavingRectangle(middle.x - 4.05f, middle.x + 4.05f, band - 0.15f, band + 0.15f, Layer,
+                                SettsWidth),
+                Slate);
         }
         // The terrace's wall beside the steps.
         const float from = StairsHalf - 0.1f;
         Surface wall = Panel({side > 0 ? from : -far, 0, TerraceFront}, {0, TerraceHeight, 0},
                              {far - from, 0, 0}, 1, 12);
-        MapByPlace(wall, Slabs);
+        ProjectTexture(wall, SlabsWidth);
         lay("Paving", std::move(wall), Sand);
     }
-    lay("Paving", Level(-far, far, TerraceFront, NorthFront + under, TerraceHeight, Slabs), Sand);
+    lay("Paving", PavingRectangle(-far, far, TerraceFront, NorthFront + under, TerraceHeight, SlabsWidth),
+        Sand);
     std::vector<Surface*> own;
     for (auto& [material, surface] : ground.parts) own.push_back(&surface);
-    BakeOpenness(own, 2.5f, false, 40, around);
+    BakeAmbientOcclusion(own, 2.5f, false, 40, around);
     return ground;
 }
 
@@ -157,9 +167,10 @@ Prop ShopLight() {
         if (side < 0) pool = pool.Mirrored();
         pool.Paint([&](Vector3 p, Vector3) {
             const float away = (SideFront - std::fabs(p.x)) / reach;
-            // Brighter in front of the panes than of the doors and walls between the shops.
+            // Vary the brightness along the shops: more light comes through the panes than through doors and
+            // walls.
             const float bright = std::pow(1 - away, 1.5f) * (0.85f + 0.15f * std::sin(p.z * 1.3f));
-            return Shown(Colour{0.62f, 0.33f, 0.10f, 1} * bright);
+            return ToUnlitColour(Colour{0.62f, 0.33f, 0.10f, 1} * bright);
         });
         light.parts["Shine"].Append(pool);
     }

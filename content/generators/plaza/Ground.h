@@ -4,13 +4,14 @@
 
 namespace content {
 
-/// Metres that a picture of paving covers.
-constexpr float Slabs = 4.8f, Setts = 2.4f;
+/// Width of the textures "Paving" and "Cobbles" in metres.
+constexpr float SlabsWidth = 4.8f, SettsWidth = 2.4f;
 
-/// The paving of the square and of the terrace, in the shade of what stands `around` on it.
+/// Returns the paving of the town square and its terrace. The things in `around` stand on the paving and
+/// shade it.
 Prop Ground(const std::vector<Surface>& around);
 
-/// What falls out of the shops' windows onto the paving, on both sides of the square.
+/// Returns the light that falls from the shops' windows onto the paving, on both sides of the town square.
 Prop ShopLight();
 
 }  // namespace content

@@ -1,4 +1,4 @@
-// The houses around the square, side by side without a gap.
+// The houses around the town square, side by side without a gap.
 
 #include "content/generators/plaza/Building.h"
 #include "content/generators/plaza/Palette.h"
@@ -10,7 +10,7 @@ namespace content {
 namespace {
 
 const BuildingPlan Plans[] = {
-    // The west, from the lake to the terrace.
+    // Houses in the west, from the lake to the terrace.
     {.name = "Books",
      .width = 9,
      .bays = 4,
@@ -54,7 +54,7 @@ const BuildingPlan Plans[] = {
      .tiles = Umber,
      .balcony = true,
      .seed = 5},
-    // The east, from the terrace to the lake.
+    // Houses in the east, from the terrace to the lake.
     {.name = "Records",
      .width = 9,
      .floors = 4,
@@ -109,7 +109,7 @@ const BuildingPlan Plans[] = {
      .tiles = RoofSlate,
      .balcony = true,
      .seed = 10},
-    // Two at the water, with one side and the back towards it.
+    // Two houses at the water. The back and one side of each face the water.
     {.name = "Inn",
      .width = 11,
      .depth = 7.5f,
@@ -135,7 +135,7 @@ const BuildingPlan Plans[] = {
      .right = true,
      .back = true,
      .seed = 12},
-    // On the terrace.
+    // Houses on the terrace.
     {.name = "Post",
      .width = 7.2f,
      .bays = 3,
@@ -176,18 +176,18 @@ void Square::AddHouses() {
     std::map<std::string, float> widths{{"TeaHouse", 11.0f}};
     for (const BuildingPlan& plan : Plans) {
         widths[plan.name] = plan.width;
-        Keep(Building(plan));
+        AddProp(Building(plan));
     }
-    Keep(TeaHouse("TeaHouse"));
-    Keep(TownHall());
+    AddProp(TeaHouse("TeaHouse"));
+    AddProp(TownHall());
 
-    // Side by side along a line; each house's front looks into the square.
+    // Places houses side by side along a line, with their fronts towards the town square.
     const auto row = [&](Vector3 from, Vector3 along, float turn, const std::vector<const char*>& names) {
         for (const char* name : names) {
             const float width = widths.at(name);
-            Put(name, from + along * (width / 2), turn);
+            PlaceProp(name, from + along * (width / 2), turn);
             const std::string front = std::string(name) + "Front";
-            if (props.contains(front)) Put(front, from + along * (width / 2), turn);
+            if (props.contains(front)) PlaceProp(front, from + along * (width / 2), turn);
             from += along * width;
         }
     };
@@ -200,7 +200,7 @@ void Square::AddHouses() {
     row({SideFront, TerraceHeight, NorthFront}, {0, 0, -1}, 90, {"FlatSage"});
     row({-11, TerraceHeight, NorthFront}, {-1, 0, 0}, 0, {"Post", "FlatCoral"});
     row({11, TerraceHeight, NorthFront}, {1, 0, 0}, 0, {"FlatBlue", "FlatCoral"});
-    Put("TownHall", {0, TerraceHeight, NorthFront - 1});
+    PlaceProp("TownHall", {0, TerraceHeight, NorthFront - 1});
 }
 
 }  // namespace content

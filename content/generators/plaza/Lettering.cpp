@@ -11,13 +11,13 @@
 
 namespace content {
 
-void Canvas::Mix(int x, int y, Colour colour, float strength) {
+void Bitmap::Mix(int x, int y, Colour colour, float strength) {
     if (x < 0 || y < 0 || x >= width || y >= height) return;
     Colour& pixel = pixels[size_t(y) * width + x];
     pixel = Lerp(pixel, colour, strength);
 }
 
-void Canvas::Fill(int left, int top, int wide, int high, Colour colour, float strength) {
+void Bitmap::Fill(int left, int top, int wide, int high, Colour colour, float strength) {
     for (int y = top; y < top + high; ++y) {
         for (int x = left; x < left + wide; ++x) Mix(x, y, colour, strength);
     }
@@ -34,9 +34,10 @@ struct Typeface::Font {
         FT_Done_FreeType(library);
     }
 
-    /// Calls `glyph` with each glyph's number and place, and answers where the text ends.
+    /// Calls `glyph` with the index and the horizontal position of each glyph. Returns the position at which
+    /// the text ends.
     template <typename Each>
-    float Shape(const std::string& text, float size, float apart, Each&& glyph) const {
+    float ShapeText(const std::string& text, float size, float apart, Each&& glyph) const {
         FT_Set_Char_Size(face, 0, std::lround(size * 64), 72, 72);
         hb_ft_font_changed(shaper);
         hb_buffer_t* line = hb_buffer_create();
@@ -73,12 +74,12 @@ Typeface::Typeface(const std::string& file, const std::string& face) : m_font(st
 Typeface::~Typeface() = default;
 
 float Typeface::Width(const std::string& text, float size, float apart) const {
-    return m_font->Shape(text, size, apart, [](uint32_t, float) {});
+    return m_font->ShapeText(text, size, apart, [](uint32_t, float) {});
 }
 
-void Typeface::Write(Canvas& canvas, const std::string& text, float left, float foot, float size, Colour ink,
+void Typeface::Write(Bitmap& target, const std::string& text, float left, float foot, float size, Colour ink,
                      float apart) const {
-    m_font->Shape(text, size, apart, [&](uint32_t glyph, float pen) {
+    m_font->ShapeText(text, size, apart, [&](uint32_t glyph, float pen) {
         FT_Load_Glyph(m_font->face, glyph, FT_LOAD_NO_HINTING);
         const float x = left + pen;
         FT_Outline_Translate(&m_font->face->glyph->outline, std::lround((x - std::floor(x)) * 64), 0);
@@ -87,7 +88,7 @@ void Typeface::Write(Canvas& canvas, const std::string& text, float left, float 
         for (unsigned row = 0; row < slot->bitmap.rows; ++row) {
             for (unsigned column = 0; column < slot->bitmap.width; ++column) {
                 const float covered = slot->bitmap.buffer[row * slot->bitmap.pitch + column] / 255.0f;
-                canvas.Mix(static_cast<int>(std::floor(x)) + slot->bitmap_left + static_cast<int>(column),
+                target.Mix(static_cast<int>(std::floor(x)) + slot->bitmap_left + static_cast<int>(column),
                            static_cast<int>(std::lround(foot)) - slot->bitmap_top + static_cast<int>(row),
                            ink, covered);
             }

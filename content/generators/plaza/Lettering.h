@@ -8,30 +8,31 @@
 
 namespace content {
 
-/// A picture under construction: its rows run from the top, as one reads.
-struct Canvas {
+/// A picture to draw on. Its rows are stored from top to bottom.
+struct Bitmap {
     int width, height;
     std::vector<Colour> pixels;
 
-    Canvas(int wide, int high, Colour colour)
+    Bitmap(int wide, int high, Colour colour)
         : width(wide), height(high), pixels(size_t(wide) * high, colour) {}
-    /// Mixes a colour over what is there. Places outside are passed over.
+    /// Blends a colour into a pixel. `strength` is the colour's opacity, from 0 to 1. Ignores pixels outside
+    /// the picture.
     void Mix(int x, int y, Colour colour, float strength);
     void Fill(int left, int top, int wide, int high, Colour colour, float strength = 1);
 };
 
-/// One typeface of the machine that builds the content, for what is written on the square.
+/// A font that is installed on the machine that builds the content. Draws the text on signs and posters.
 class Typeface {
 public:
-    /// `file` lies below the system's fonts; `face` picks one of several that share it. Throws a
-    /// runtime_error when it is missing.
+    /// `file` is a path below "/usr/share/fonts/". `face` is the name of a font family, for files that
+    /// contain several. Throws a std::runtime_error if the font isn't found.
     explicit Typeface(const std::string& file, const std::string& face = {});
     ~Typeface();
 
-    /// How wide the text becomes, with `apart` more pixels between letters.
+    /// Returns the width of the text in pixels. `apart` is the extra space between letters.
     float Width(const std::string& text, float size, float apart = 0) const;
-    /// Writes with the line's foot at `foot`; capitals of Latin letters are about 0.7 sizes high.
-    void Write(Canvas& canvas, const std::string& text, float left, float foot, float size, Colour ink,
+    /// Draws the text, with its baseline at `foot`. Latin capitals are about 0.7 times as high as `size`.
+    void Write(Bitmap& target, const std::string& text, float left, float foot, float size, Colour ink,
                float apart = 0) const;
 
 private:

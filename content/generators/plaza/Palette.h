@@ -6,7 +6,7 @@ namespace content {
 
 using engine::Colour;
 
-// What the square is made of. Another shade of a thing gets a name of its own here.
+// Colours of the things on the town square. If you need another shade of a colour, give it a name here.
 
 // Wood
 constexpr Colour Oak{0.62f, 0.44f, 0.29f, 1}, DarkOak{0.50f, 0.34f, 0.22f, 1}, Walnut{0.38f, 0.24f, 0.16f, 1},
@@ -39,7 +39,7 @@ constexpr Colour Leaf{0.33f, 0.46f, 0.24f, 1}, Green{0.34f, 0.50f, 0.26f, 1}, Re
 // Letters
 constexpr Colour Gold{0.97f, 0.82f, 0.50f, 1}, Parchment{0.97f, 0.93f, 0.83f, 1};
 
-// What shines
+// Lights
 constexpr Colour WarmGlass{1.0f, 0.90f, 0.70f, 1}, Paper{1.0f, 0.80f, 0.52f, 1}, Lit{1.0f, 0.93f, 0.78f, 1};
 
 }  // namespace content

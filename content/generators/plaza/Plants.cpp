@@ -19,27 +19,28 @@ struct Cushion {
 
 Field Foliage(const std::vector<Cushion>& cushions) {
     std::vector<Field> eggs;
-    for (const Cushion& cushion : cushions) eggs.push_back(Egg(cushion.middle, cushion.radii));
-    return Join(0.25f, std::move(eggs));
+    for (const Cushion& cushion : cushions) eggs.push_back(Ellipsoid(cushion.middle, cushion.radii));
+    return SmoothUnion(0.25f, std::move(eggs));
 }
 
-/// One leaf, or a small spray of them: two triangles bent along the middle.
-void AddLeaf(Surface& leaves, Vector3 place, Vector3 front, Vector3 tip, float size, Vector3 light,
+/// Adds a leaf, or a small spray of leaves: two triangles with a bend along the middle.
+void AddLeaf(Surface& leaves, Vector3 position, Vector3 front, Vector3 tip, float size, Vector3 light,
              Colour colour) {
     const Vector3 side = Cross(tip, front).Normalised();
-    const uint32_t base = leaves.Add(place - tip * (size * 0.5f));
-    leaves.Add(place + side * (size * 0.34f) - front * (size * 0.10f));
-    leaves.Add(place + tip * (size * 0.5f) - front * (size * 0.08f));
-    leaves.Add(place - side * (size * 0.34f) - front * (size * 0.10f));
+    const uint32_t base = leaves.Add(position - tip * (size * 0.5f));
+    leaves.Add(position + side * (size * 0.34f) - front * (size * 0.10f));
+    leaves.Add(position + tip * (size * 0.5f) - front * (size * 0.08f));
+    leaves.Add(position - side * (size * 0.34f) - front * (size * 0.10f));
     leaves.AddTriangle(base, base + 1, base + 2);
     leaves.AddTriangle(base, base + 2, base + 3);
     leaves.normals.insert(leaves.normals.end(), 4, light);
-    // Darker where it grows, as if others lay above.
+    // Make the leaf darker at its stalk, as if other leaves shaded it there.
     for (const float bright : {0.78f, 0.96f, 1.12f, 0.96f})
         leaves.colours.push_back({colour.r * bright, colour.g * bright, colour.b * bright, colour.a});
 }
 
-/// A place on the foliage that is far from all others, so that few leaves cover it.
+/// Returns a point on the foliage that is far from all points in `taken`, so that leaves hardly cover each
+/// other.
 Vector3 FreePlace(const Field& foliage, const std::vector<Cushion>& cushions, float deepest,
                   const std::vector<Vector3>& taken, Dice& dice) {
     constexpr int Tries = 8;
@@ -47,38 +48,40 @@ Vector3 FreePlace(const Field& foliage, const std::vector<Cushion>& cushions, fl
     float most = -1;
     for (int i = 0; i < Tries;) {
         const Cushion& cushion = cushions[static_cast<size_t>(dice.Next(0, cushions.size() - 0.001f))];
-        const Vector3 place = cushion.middle + dice.Direction() * cushion.radii * dice.Next(0.94f, 1.05f);
-        if (foliage(place) < deepest) continue;
+        const Vector3 position = cushion.middle + dice.Direction() * cushion.radii * dice.Next(0.94f, 1.05f);
+        if (foliage(position) < deepest) continue;
         ++i;
         float nearest = 1e9f;
-        for (const Vector3& other : taken) nearest = std::min(nearest, (other - place).SquaredLength());
-        if (nearest > most) most = nearest, best = place;
+        for (const Vector3& other : taken) nearest = std::min(nearest, (other - position).SquaredLength());
+        if (nearest > most) most = nearest, best = position;
     }
     return best;
 }
 
-/// Leaves all over a body of foliage. They take the light as the whole crown does, which makes it soft.
+/// Returns leaves that cover the foliage. Their normals follow the shape of the whole crown, so that the
+/// light on the crown is soft.
 Surface Leaves(const Field& foliage, const std::vector<Cushion>& cushions, int count, float size,
                Colour colour, Dice& dice) {
     Surface leaves;
     std::vector<Vector3> taken;
     for (int i = 1; i <= count; ++i) {
-        const Vector3 place = FreePlace(foliage, cushions, -size * 0.45f, taken, dice);
-        taken.push_back(place);
-        const float depth = foliage(place);
-        const Vector3 out = Slope(foliage, place, 0.05f);
+        const Vector3 position = FreePlace(foliage, cushions, -size * 0.45f, taken, dice);
+        taken.push_back(position);
+        const float depth = foliage(position);
+        const Vector3 out = NormalAt(foliage, position, 0.05f);
         const Vector3 front = (out + dice.Direction() * 0.55f).Normalised();
         const Vector3 tip = ProjectOnPlane(dice.Direction() + Vector3{0, -0.5f, 0}, front).Normalised();
         const Vector3 light = (out * 1.2f + front * 0.35f + Vector3{0, 0.25f, 0}).Normalised();
-        Colour own = Vary(colour, static_cast<uint32_t>(i * 31 + count), 0.10f);
+        Colour own = VaryColour(colour, static_cast<uint32_t>(i * 31 + count), 0.10f);
         own.a = std::clamp(0.70f + depth / size * 0.4f + 0.25f * out.y, 0.45f, 1.0f);
-        AddLeaf(leaves, place, front, tip, size * dice.Next(0.8f, 1.25f), light, own);
+        AddLeaf(leaves, position, front, tip, size * dice.Next(0.8f, 1.25f), light, own);
     }
     return leaves;
 }
 
-/// Fills the crown, so that nobody looks through it everywhere.
-Surface Heart(const Field& foliage, Box box, float shrink, float cell, size_t triangles, Colour colour) {
+/// Returns a solid core for the crown, which closes most of the gaps between the leaves.
+Surface FoliageCore(const Field& foliage, Box box, float shrink, float cell, size_t triangles,
+                    Colour colour) {
     const Field heart = Grow(foliage, -shrink);
     Surface surface = Polygonise(heart, box, cell);
     Simplify(surface, {.triangles = triangles});
@@ -88,7 +91,7 @@ Surface Heart(const Field& foliage, Box box, float shrink, float cell, size_t tr
 }
 
 void AddBranch(Prop& tree, const std::vector<Vector3>& path, float from, float to) {
-    Surface branch = Sweep(Ribbon(
+    Surface branch = Sweep(SectionsAlong(
                                path,
                                [=](float t) {
                                    const float radius = Lerp(from, to, t);
@@ -131,17 +134,18 @@ Prop Tree(const std::string& name, float height, uint32_t seed) {
     }
     const Field foliage = Foliage(cushions);
     const Box box{{-wide * 1.8f, fork, -wide * 1.8f}, {wide * 1.8f, height * 1.1f, wide * 1.8f}};
-    const Colour colour = Vary(Leaf, seed, 0.10f);
-    tree.Add("Soft", Heart(foliage, box, height * 0.012f, height * 0.040f, 160, colour));
+    const Colour colour = VaryColour(Leaf, seed, 0.10f);
+    tree.Add("Soft", FoliageCore(foliage, box, height * 0.012f, height * 0.040f, 160, colour));
     tree.Add("Soft", Leaves(foliage, cushions, 845, height * 0.057f, colour, dice));
-    tree.Block({-0.28f, 0, -0.28f}, {0.28f, height * 0.9f, 0.28f});
-    tree.solids.push_back({lean + Vector3{0, crown, 0}, Vector3::One() * (wide * 2.2f), Solid::Shape::Ball});
-    tree.solids.back().unseen = true;
+    tree.AddBoxCollider({-0.28f, 0, -0.28f}, {0.28f, height * 0.9f, 0.28f});
+    tree.colliders.push_back(
+        {lean + Vector3{0, crown, 0}, Vector3::One() * (wide * 2.2f), PropCollider::Shape::Ball});
+    tree.colliders.back().isIgnoredByCamera = true;
     for (const Cushion& cushion : cushions) {
-        tree.solids.push_back({.middle = cushion.middle,
-                               .size = Vector3::One() * (cushion.radii.x * 1.9f),
-                               .shape = Solid::Shape::Ball,
-                               .hangs = true});
+        tree.colliders.push_back({.middle = cushion.middle,
+                                  .size = Vector3::One() * (cushion.radii.x * 1.9f),
+                                  .shape = PropCollider::Shape::Ball,
+                                  .isForCamera = true});
     }
     return tree;
 }
@@ -174,13 +178,13 @@ Prop Planter(const std::string& name, float length, uint32_t seed) {
     }
     const Field hedge = Foliage(cushions);
     const Colour green{0.36f, 0.52f, 0.26f, 1};
-    planter.Add("Soft", Heart(hedge, {{-half - 0.2f, 0.38f, -0.6f}, {half + 0.2f, 1.2f, 0.6f}}, 0.03f, 0.06f,
-                              110, green));
+    planter.Add("Soft", FoliageCore(hedge, {{-half - 0.2f, 0.38f, -0.6f}, {half + 0.2f, 1.2f, 0.6f}}, 0.03f,
+                                    0.06f, 110, green));
     planter.Add("Soft", Leaves(hedge, cushions, static_cast<int>(length * 150), 0.115f, green, dice));
     const Colour blossoms[] = {{0.95f, 0.55f, 0.60f, 1}, {0.98f, 0.86f, 0.55f, 1}, {0.93f, 0.90f, 0.95f, 1}};
     planter.Add("Soft",
                 Leaves(hedge, cushions, static_cast<int>(length * 34), 0.085f, blossoms[seed % 3], dice));
-    planter.Block({-half, 0, -0.45f}, {half, 0.85f, 0.45f});
+    planter.AddBoxCollider({-half, 0, -0.45f}, {half, 0.85f, 0.45f});
     return planter;
 }
 

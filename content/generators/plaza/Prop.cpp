@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "content/generators/Materials.h"
+#include "content/generators/shape/AmbientOcclusion.h"
 #include "content/generators/shape/Noise.h"
-#include "content/generators/shape/Openness.h"
 #include "content/generators/shape/Unseen.h"
 
 namespace content {
@@ -21,21 +21,21 @@ void Prop::Add(const Prop& other, const Matrix& place) {
         parts[material].Append(Surface(surface).Transform(place));
 }
 
-void Prop::Glow(Surface surface, Colour colour) {
+void Prop::AddUnlit(Surface surface, Colour colour) {
     if (surface.colours.empty()) surface.Paint(Colour::White());
-    for (Colour& own : surface.colours) own = Shown(own * colour);
+    for (Colour& own : surface.colours) own = ToUnlitColour(own * colour);
     surface.coordinates.clear();
     parts["Light"].Append(surface);
 }
 
-Prop& Prop::Shade(float reach, bool onGround) {
+Prop& Prop::BakeOcclusion(float reach, bool onGround) {
     std::vector<Prop*> all{this};
-    for (Prop& part : apart) all.push_back(&part);
-    Shade(all, reach, onGround);
+    for (Prop& part : separateParts) all.push_back(&part);
+    BakeOcclusion(all, reach, onGround);
     return *this;
 }
 
-void Prop::Shade(const std::vector<Prop*>& props, float reach, bool onGround) {
+void Prop::BakeOcclusion(const std::vector<Prop*>& props, float reach, bool onGround) {
     std::vector<Surface*> surfaces;
     for (Prop* prop : props) {
         for (auto& [material, surface] : prop->parts) {
@@ -43,10 +43,10 @@ void Prop::Shade(const std::vector<Prop*>& props, float reach, bool onGround) {
                 surfaces.push_back(&surface);
         }
     }
-    BakeOpenness(surfaces, reach, onGround);
+    BakeAmbientOcclusion(surfaces, reach, onGround);
 }
 
-std::vector<Prop> Prop::Tiles(float size) const {
+std::vector<Prop> Prop::SplitIntoTiles(float size) const {
     std::map<std::pair<int, int>, std::map<std::string, std::vector<uint32_t>>> tiles;
     for (const auto& [material, surface] : parts) {
         for (size_t t = 0; t < surface.triangles.size(); t += 3) {
@@ -63,14 +63,15 @@ std::vector<Prop> Prop::Tiles(float size) const {
     for (const auto& [place, materials] : tiles) {
         Prop& tile = result.emplace_back(Prop{name + std::to_string(result.size() + 1), {}});
         for (const auto& [material, triangles] : materials)
-            tile.parts[material] = parts.at(material).Part(triangles);
+            tile.parts[material] = parts.at(material).ExtractTriangles(triangles);
     }
     return result;
 }
 
 std::map<std::string, Surface> Prop::SeenParts() const {
     if (hangs) return parts;
-    // Who lies on the ground looks up from here, and nobody jumps into anything higher than this.
+    // Heights in metres. `LowestEye`: height of the eyes of people who lie on the ground. `Unjumped`: people
+    // can't jump into boxes that are higher than this, so they never see the inside of such a box.
     constexpr float LowestEye = 0.4f, Unjumped = 3;
     std::vector<const Surface*> solid, shading;
     for (const auto& [material, surface] : parts) {
@@ -79,14 +80,15 @@ std::map<std::string, Surface> Prop::SeenParts() const {
         if (ThrowsShadow(material)) shading.push_back(&surface);
     }
     std::vector<ClosedBox> closed;
-    for (const Solid& box : solids) {
-        if (box.shape == Solid::Shape::Box && !box.floor && !box.hangs && !box.unseen &&
-            box.size.y > Unjumped)
+    for (const PropCollider& box : colliders) {
+        if (box.shape == PropCollider::Shape::Box && !box.floor && !box.isForCamera &&
+            !box.isIgnoredByCamera && box.size.y > Unjumped)
             closed.push_back({box.middle - box.size * 0.5f, box.middle + box.size * 0.5f});
     }
     std::map<std::string, Surface> seen;
     for (const auto& [material, surface] : parts) {
-        // What throws a shadow may be missing only where something else throws it.
+        // If a triangle casts a shadow, leave it out only if triangles that also cast shadows hide it.
+        // Otherwise, its shadow would be missing.
         const bool shades = std::ranges::find(shading, &surface) != shading.end();
         Surface part = SeenPart(surface, shades ? shading : solid, LowestEye, closed);
         if (part.TriangleCount() > 0) seen.emplace(material, std::move(part));
@@ -94,14 +96,15 @@ std::map<std::string, Surface> Prop::SeenParts() const {
     return seen;
 }
 
-Colour Vary(Colour colour, uint32_t seed, float amount) {
+Colour VaryColour(Colour colour, uint32_t seed, float amount) {
     const float light = 1 + (Random(seed) - 0.5f) * 2 * amount;
     const float warm = (Random(seed + 7919) - 0.5f) * amount * 0.6f;
     return {colour.r * (light + warm), colour.g * light, colour.b * (light - warm), colour.a};
 }
 
-Colour Shown(Colour colour) {
-    // Models keep colours as light, and this material shows the number that is kept.
+Colour ToUnlitColour(Colour colour) {
+    // Undo a conversion in advance: GltfFile converts colours from sRGB to linear, and the material "Light"
+    // doesn't convert them back.
     const auto part = [](float light) {
         return light <= 0.0031308f ? light * 12.92f : 1.055f * std::pow(light, 1 / 2.4f) - 0.055f;
     };

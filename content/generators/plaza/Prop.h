@@ -7,93 +7,103 @@
 
 namespace content {
 
-/// What people meet of a prop: a box, an upright ball, or a pillar. Where it comes between the own figure and
-/// the camera that follows it, the prop fades.
-struct Solid {
+/// A collider of a prop: a box, a ball, or an upright pillar with round ends. While it is between the
+/// third-person camera and the local player, the prop fades.
+struct PropCollider {
     enum class Shape { Box, Ball, Pillar };
 
     Vector3 middle, size;
     Shape shape = Shape::Box;
-    /// One walks on it instead of being stopped.
+    /// Whether people walk on this collider instead of being stopped by it.
     bool floor = false;
-    /// In degrees; for slopes.
+    /// Rotation in degrees, for slopes.
     Vector3 euler{};
-    /// People pass it; only the camera meets it.
-    bool hangs = false;
-    /// The camera looks past it. So it does when something ends below LooksOver.
-    bool unseen = false;
+    /// Whether people can walk through this collider. Only the camera hits it then.
+    bool isForCamera = false;
+    /// Whether the camera ignores this collider. It also ignores all colliders that end below `LooksOver`.
+    bool isIgnoredByCamera = false;
 
-    /// In metres: what is no higher hides legs at most.
+    /// Height above the ground in metres, up to which the camera ignores colliders. Things that end below it
+    /// hide at most the player's legs.
     static constexpr float LooksOver = 1.05f;
 };
 
-/// Where somebody stands or sits, and the way they look, in degrees.
-struct StandPlace {
+/// Position and rotation of a person or a thing. `turn` is the angle about the vertical axis, in degrees.
+struct PlaceAndTurn {
     Vector3 position;
     float turn;
 };
 
 struct LampLight {
-    Vector3 place;
+    Vector3 position;
     Colour colour;
     float intensity, range;
 };
 
-/// A thing that stands in a scene, made once and placed as often as wanted: triangles by material, and what
-/// belongs to them.
+/// A model that a scene can contain many times: surfaces by material, and the colliders, lamps and separate
+/// parts that belong to them.
 ///
-/// The square gets by with few materials, since each costs a draw. "Rough" is stone, plaster and tiles,
-/// "Smooth" painted wood and iron, "Flat" the same where it lies on walls and throws no shadow, "Soft" cloth
-/// and leaves. "Light" is as bright as its colour says, and "Shine" falls on what is behind it. "Windows" and
-/// "Signs" show pictures and need texture coordinates, which the others don't have.
+/// The town square uses only a few materials, since each one costs a draw call. "Rough" is for stone, plaster
+/// and tiles, "Smooth" for painted wood and iron, "Soft" for cloth and leaves. "Flat" looks like "Smooth" but
+/// casts no shadow; it is for things that lie flat on walls. "Light" looks the same by day and by night; add
+/// its surfaces with AddUnlit(), which converts their colours. "Shine" is light that is added to what is
+/// behind it. Surfaces have texture coordinates only if their material has a texture, as "Windows", "Signs"
+/// and "Paving" do.
 struct Prop {
     std::string name;
     std::map<std::string, Surface> parts;
-    std::vector<Solid> solids;
+    std::vector<PropCollider> colliders;
     std::vector<LampLight> lamps;
-    /// What is fixed to it and fades by itself, at the same place.
-    std::vector<Prop> apart;
-    /// It doesn't stand on the ground: one may look at it from below.
+    /// Parts of this prop that fade alone when they hide the player. Each becomes a prop of its own, and must
+    /// be placed where this one is.
+    std::vector<Prop> separateParts;
+    /// Whether the prop hangs above the ground, so that people can see it from below.
     bool hangs = false;
 
     void Add(const std::string& material, Surface surface, Colour colour = Colour::White());
-    /// Its triangles only.
+    /// Adds the triangles of another prop, but not its colliders and lamps.
     void Add(const Prop& other, const Matrix& place);
-    /// As bright as its colours, day and night.
-    void Glow(Surface surface, Colour colour = Colour::White());
+    /// Adds a surface that always shows exactly its own colours, by day and by night.
+    void AddUnlit(Surface surface, Colour colour = Colour::White());
 
-    /// A box from corner to corner that stops people.
-    void Block(Vector3 low, Vector3 high) { solids.push_back({(low + high) * 0.5f, high - low}); }
-    /// The same where nothing is drawn, so that nobody jumps over.
-    void Guard(Vector3 low, Vector3 high) {
-        Block(low, high);
-        solids.back().unseen = true;
+    /// Adds a box that stops people.
+    void AddBoxCollider(Vector3 low, Vector3 high) { colliders.push_back({(low + high) * 0.5f, high - low}); }
+    /// Adds an invisible box that keeps people from jumping over the prop. The camera ignores it.
+    void AddInvisibleWall(Vector3 low, Vector3 high) {
+        AddBoxCollider(low, high);
+        colliders.back().isIgnoredByCamera = true;
     }
-    /// A box over people's heads.
-    void Hang(Vector3 low, Vector3 high) {
-        Block(low, high);
-        solids.back().hangs = true;
+    /// Adds a box around something above people's heads. Only the camera hits it.
+    void AddCameraBox(Vector3 low, Vector3 high) {
+        AddBoxCollider(low, high);
+        colliders.back().isForCamera = true;
     }
-    void Pillar(Vector3 foot, float radius, float height) {
-        solids.push_back(
-            {foot + Vector3{0, height / 2, 0}, {radius * 2, height, radius * 2}, Solid::Shape::Pillar});
+    void AddPillarCollider(Vector3 foot, float radius, float height) {
+        colliders.push_back({foot + Vector3{0, height / 2, 0},
+                             {radius * 2, height, radius * 2},
+                             PropCollider::Shape::Pillar});
     }
 
-    /// How much each place sees of the sky, with the prop alone on the ground.
-    Prop& Shade(float reach, bool onGround = true);
-    /// The same for things that stand together.
-    static void Shade(const std::vector<Prop*>& props, float reach, bool onGround = true);
-    /// The same in squares of `size` metres, named after their number: what is wide has all lamps in reach,
-    /// and pays for them at every pixel.
-    std::vector<Prop> Tiles(float size) const;
-    /// What has to be drawn: the triangles that somebody may see or that throw a shadow.
+    /// Stores in the alpha of each vertex colour how much of the sky the vertex sees. Only this prop, its
+    /// separate parts and, if `onGround` is true, the ground at y = 0 can hide the sky. Things farther away
+    /// than `reach` metres have no effect.
+    Prop& BakeOcclusion(float reach, bool onGround = true);
+    /// Stores in the alpha of each vertex colour how much of the sky the vertex sees, for props that stand
+    /// together and hide the sky from each other.
+    static void BakeOcclusion(const std::vector<Prop*>& props, float reach, bool onGround = true);
+    /// Returns the prop's triangles in square tiles of `size` metres. The name of each tile is the prop's
+    /// name with a number. Use this for wide props, which would be slow to draw: each pixel of an object is
+    /// lit by all lamps that reach any part of the object.
+    std::vector<Prop> SplitIntoTiles(float size) const;
+    /// Returns the triangles that have to be drawn, by material. Leaves out those that nobody can see, unless
+    /// their shadow is needed.
     std::map<std::string, Surface> SeenParts() const;
 };
 
-/// A colour that differs a little from piece to piece.
-Colour Vary(Colour colour, uint32_t seed, float amount = 0.08f);
+/// Returns a slightly different shade of the colour for each `seed`.
+Colour VaryColour(Colour colour, uint32_t seed, float amount = 0.08f);
 
-/// What a vertex of the material "Light" has to be given so that this colour shows.
-Colour Shown(Colour colour);
+/// Returns the vertex colour with which the material "Light" shows `colour`.
+Colour ToUnlitColour(Colour colour);
 
 }  // namespace content

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "content/generators/shape/Openness.h"
+#include "content/generators/shape/AmbientOcclusion.h"
 
 namespace content {
 
@@ -12,7 +12,7 @@ Room::Room(float from, float to, float high, float deep, Colour wall, Colour flo
     const float rail = 0.95f;
     const Vector3 x{Width(), 0, 0}, z{0, 0, depth};
     const int wide = std::max(2, static_cast<int>(Width() / 0.8f));
-    // Wood up to the hips, a painted wall above it.
+    // Wood panels up to hip height, and painted walls above them.
     const auto walls = [&](float foot, float top, int pieces, Colour colour) {
         const Vector3 y{0, top - foot, 0};
         Add(Panel({left, foot, depth}, y, x, pieces, wide), colour);
@@ -23,7 +23,7 @@ Room::Room(float from, float to, float high, float deep, Colour wall, Colour flo
     walls(rail, height, 3, wall);
     Add(Panel({left, 0, 0}, z, x, 2, wide), floor);
     Add(Panel({left, height, 0}, x, z, wide, 2), wall * 0.9f);
-    // A picture on each side, as everywhere.
+    // A framed picture on each side wall.
     const Colour frame{0.34f, 0.22f, 0.15f, 1}, hills{0.42f, 0.50f, 0.50f, 1},
         evening{0.95f, 0.72f, 0.52f, 1};
     for (const bool far : {false, true}) {
@@ -44,45 +44,46 @@ void Room::Add(Surface surface, Colour colour) {
     m_lit.Append(surface);
 }
 
-void Room::Box(Vector3 low, Vector3 high, Colour colour) {
+void Room::AddBox(Vector3 low, Vector3 high, Colour colour) {
     const Vector3 size = high - low, x{size.x, 0, 0}, y{0, size.y, 0}, z{0, 0, size.z};
     Surface box = Panel(low, y, x);
     box.Append(Panel(low + z, y, z * -1.0f)).Append(Panel(low + x, y, z)).Append(Panel(low + y, z, x));
     Add(std::move(box), colour);
 }
 
-void Room::Card(Vector3 low, float width, float high, Colour colour) {
+void Room::AddCard(Vector3 low, float width, float high, Colour colour) {
     Add(Panel(low, {0, high, 0}, {width, 0, 0}), colour);
 }
 
-void Room::Lamp(float x, float z, float y, Colour shade) {
+void Room::AddLamp(float x, float z, float y, Colour shade) {
     Add(Lathe({{0.16f, 0}, {0.05f, 0.13f}, {0, 0.15f}}, 7, 50).Move({x, y, z}), shade);
-    Card({x - 0.010f, y + 0.14f, z}, 0.020f, height - y - 0.14f, shade);
-    m_bright.Glow(Lathe({{0, -0.03f}, {0.07f, 0.01f}}, 7, 180).Move({x, y, z}), {1.0f, 0.94f, 0.78f, 1});
-    Light({x, y - 0.05f, z}, {1.0f, 0.76f, 0.49f, 1});
+    AddCard({x - 0.010f, y + 0.14f, z}, 0.020f, height - y - 0.14f, shade);
+    m_bright.AddUnlit(Lathe({{0, -0.03f}, {0.07f, 0.01f}}, 7, 180).Move({x, y, z}), {1.0f, 0.94f, 0.78f, 1});
+    AddLight({x, y - 0.05f, z}, {1.0f, 0.76f, 0.49f, 1});
 }
 
-void Room::Finish(Prop& prop, Vector3 place) {
-    BakeOpenness({&m_lit}, 0.7f, false, 24);
+void Room::BakeInto(Prop& prop, Vector3 position) {
+    BakeAmbientOcclusion({&m_lit}, 0.7f, false, 24);
     for (size_t i = 0; i < m_lit.VertexCount(); ++i) {
         Colour& own = m_lit.colours[i];
-        // What the walls throw back reaches everywhere a little.
+        // Start with the light that the walls reflect, which is the same everywhere.
         Vector3 light{0.72f, 0.53f, 0.39f};
         for (const Bulb& lamp : m_lamps) {
-            const Vector3 way = lamp.place - m_lit.positions[i];
+            const Vector3 way = lamp.position - m_lit.positions[i];
             const float away = way.SquaredLength();
             const float facing = std::max(Dot(way, m_lit.normals[i]) / std::sqrt(away + 1e-4f), 0.0f);
             light += Vector3{lamp.colour.r, lamp.colour.g, lamp.colour.b} *
                      ((0.5f + 1.5f * facing) / (0.55f + away));
         }
-        // Bright places come closer to white the slower the brighter they are.
+        // Compress bright values, so that bright places don't turn white too soon.
         const auto shown = [&](float colour, float lit) {
             const float sum = colour * lit * own.a;
             return sum / (1 + 0.22f * sum);
         };
         own = {shown(own.r, light.x), shown(own.g, light.y), shown(own.b, light.z), 1};
     }
-    // Only who stands close to the wall could see what looks away from the panes, and that as a line.
+    // Leave out triangles that face away from the windows. From outside, some of them would be visible, but
+    // only from close to the house and as a thin line.
     std::vector<uint32_t> shown;
     for (size_t t = 0; t < m_lit.triangles.size(); t += 3) {
         const uint32_t* corner = &m_lit.triangles[t];
@@ -90,9 +91,9 @@ void Room::Finish(Prop& prop, Vector3 place) {
         const Vector3 front = Unit(Cross(m_lit.positions[corner[1]] - a, m_lit.positions[corner[2]] - a));
         if (front.z < 0.6f) shown.insert(shown.end(), corner, corner + 3);
     }
-    m_lit = m_lit.Part(shown);
-    prop.Glow(std::move(m_lit.Move(place)));
-    prop.Add(m_bright, Matrix::Place(place, {}, Vector3::One()));
+    m_lit = m_lit.ExtractTriangles(shown);
+    prop.AddUnlit(std::move(m_lit.Move(position)));
+    prop.Add(m_bright, Matrix::Compose(position, {}, Vector3::One()));
 }
 
 }  // namespace content

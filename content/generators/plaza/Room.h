@@ -4,11 +4,13 @@
 
 namespace content {
 
-/// What one sees through a shop's windows: a room with its wares.
+/// The room behind a shop's windows, with the goods in it.
 ///
-/// Nothing lights it while the client runs. Its lamps are counted when it is made, and it is drawn as bright
-/// as that left it, which costs next to nothing and looks the same from every side. x runs from `left` to
-/// `right` along the window, y from the floor up, z from the panes into the house.
+/// Its lighting is computed here and stored in the vertex colours. This way, the client needs no lights to
+/// draw the room, and the brightness is the same from all sides.
+///
+/// x runs from `left` to `right` along the windows, y upwards from the floor, and z from the windows into the
+/// house.
 class Room {
 public:
     Room(float left, float right, float height, float depth, Colour wall, Colour floor);
@@ -17,25 +19,25 @@ public:
     float Width() const { return right - left; }
 
     void Add(Surface surface, Colour colour);
-    /// A box without the sides that nobody sees: its back and its foot.
-    void Box(Vector3 low, Vector3 high, Colour colour);
-    /// The front of something flat.
-    void Card(Vector3 low, float width, float height, Colour colour);
-    /// Something that glows by itself.
-    void Add(const Prop& bright, Vector3 place) {
-        m_bright.Add(bright, Matrix::Place(place, {}, Vector3::One()));
+    /// Adds a box without its back and its bottom, which nobody can see.
+    void AddBox(Vector3 low, Vector3 high, Colour colour);
+    /// Adds an upright rectangle that faces the windows of the room.
+    void AddCard(Vector3 low, float width, float height, Colour colour);
+    /// Adds a prop that glows by itself. It doesn't light the room: call AddLight() for that.
+    void Add(const Prop& bright, Vector3 position) {
+        m_bright.Add(bright, Matrix::Compose(position, {}, Vector3::One()));
     }
-    /// Light without a lamp to be seen.
-    void Light(Vector3 place, Colour colour) { m_lamps.push_back({place, colour}); }
-    /// A shade on a cord below the ceiling.
-    void Lamp(float x, float z, float y, Colour shade);
+    /// Adds a light without a visible lamp.
+    void AddLight(Vector3 position, Colour colour) { m_lamps.push_back({position, colour}); }
+    /// Adds a lamp that hangs from the ceiling on a cord, and its light.
+    void AddLamp(float x, float z, float y, Colour shade);
 
-    /// Counts the light and puts everything into the prop.
-    void Finish(Prop& prop, Vector3 place);
+    /// Computes the lighting and adds the room to `prop`. Call this only once, after adding everything else.
+    void BakeInto(Prop& prop, Vector3 position);
 
 private:
     struct Bulb {
-        Vector3 place;
+        Vector3 position;
         Colour colour;
     };
 
@@ -44,7 +46,7 @@ private:
     std::vector<Bulb> m_lamps;
 };
 
-/// Fills the room with what the trade sells.
+/// Fills the room with lamps and with the goods of a trade.
 void Furnish(Room& room, Trade trade, uint32_t seed);
 
 }  // namespace content

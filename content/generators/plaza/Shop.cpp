@@ -1,4 +1,4 @@
-// Ground floors with a shop: woodwork, name, and the room behind the panes.
+// Ground floors with a shop: the wooden front, the board with the name, and the room behind the windows.
 
 #include <algorithm>
 #include <cmath>
@@ -13,7 +13,7 @@ namespace {
 
 constexpr float Sill = 0.52f, Lintel = 2.72f;
 
-/// Panes as wide as they come, on both sides of the door.
+/// Returns the windows on both sides of the door. They fill the front, in panes of about 2.5 m.
 std::vector<Opening> Panes(float half, const Opening& door) {
     std::vector<Opening> panes;
     const auto fill = [&](float from, float to) {
@@ -28,7 +28,7 @@ std::vector<Opening> Panes(float half, const Opening& door) {
     return panes;
 }
 
-/// Below each pane a panel, between them posts.
+/// Adds a panel and a sill below each window, and a post at each end of the front.
 void AddWoodwork(Prop& prop, float half, float height, const std::vector<Opening>& panes, Colour wood) {
     for (const Opening& pane : panes) {
         AddBar(prop, "Flat", {pane.left + 0.06f, 0.16f, -0.03f}, {pane.Right() - 0.06f, Sill - 0.14f, 0},
@@ -43,16 +43,16 @@ void AddWoodwork(Prop& prop, float half, float height, const std::vector<Opening
     AddBar(prop, "Rough", {-half, 0, -0.05f}, {half, 0.06f, WallDepth}, {0.60f, 0.57f, 0.54f, 1});
 }
 
-/// A small shade on a bent arm lights the name.
+/// Adds a small lamp on an arm, above the shop's name.
 void AddSignLamp(Prop& prop, float x, float y) {
     const Colour iron{0.18f, 0.17f, 0.17f, 1};
     AddBar(prop, "Flat", {x - 0.010f, y, -0.36f}, {x + 0.010f, y + 0.02f, 0}, iron);
     prop.Add("Flat", Lathe({{0.085f, -0.07f}, {0.02f, 0.01f}, {0, 0.02f}}, 7, 50).Move({x, y, -0.36f}), iron);
-    prop.Glow(Lathe({{0.07f, -0.065f}, {0, -0.065f}}, 7, 50).Flip().Move({x, y, -0.36f}),
-              {1.0f, 0.90f, 0.70f, 1});
+    prop.AddUnlit(Lathe({{0.07f, -0.065f}, {0, -0.065f}}, 7, 50).Flip().Move({x, y, -0.36f}),
+                  {1.0f, 0.90f, 0.70f, 1});
 }
 
-/// A clipped bush in a pot.
+/// Adds a clipped bush in a pot.
 void AddBush(Prop& prop, float x, uint32_t seed) {
     const float z = -0.42f, middle = 0.82f, radius = 0.27f;
     prop.Add(
@@ -62,7 +62,7 @@ void AddBush(Prop& prop, float x, uint32_t seed) {
         {0.56f, 0.48f, 0.42f, 1});
     prop.Add("Soft",
              Lathe({{0, -0.9f}, {0.85f, -0.4f}, {0.9f, 0.3f}, {0, 0.9f}}, 7, 180)
-                 .Transform(Matrix::Place({x, middle, z}, {}, Vector3::One() * radius)),
+                 .Transform(Matrix::Compose({x, middle, z}, {}, Vector3::One() * radius)),
              {0.24f, 0.35f, 0.18f, 1});
     Dice dice(seed);
     for (int i = 0; i < 48; ++i) {
@@ -70,26 +70,26 @@ void AddBush(Prop& prop, float x, uint32_t seed) {
         const Quaternion turned =
             Quaternion::FromTo({0, 0, -1}, (out + dice.Direction() * 0.4f).Normalised());
         Surface leaf = Panel({-0.07f, -0.05f, 0}, {0, 0.10f, 0}, {0.14f, 0, 0});
-        leaf.Transform(Matrix::Place(Vector3{x, middle, z} + out * radius, turned, Vector3::One()));
+        leaf.Transform(Matrix::Compose(Vector3{x, middle, z} + out * radius, turned, Vector3::One()));
         leaf.normals.assign(4, (out + Vector3{0, 0.4f, 0}).Normalised());
-        prop.Add("Soft", leaf, Vary({0.40f, 0.56f, 0.29f, 1}, seed + static_cast<uint32_t>(i), 0.2f));
+        prop.Add("Soft", leaf, VaryColour({0.40f, 0.56f, 0.29f, 1}, seed + static_cast<uint32_t>(i), 0.2f));
     }
-    prop.Block({x - 0.24f, 0, z - 0.24f}, {x + 0.24f, 1.05f, z + 0.24f});
+    prop.AddBoxCollider({x - 0.24f, 0, z - 0.24f}, {x + 0.24f, 1.05f, z + 0.24f});
 }
 
-/// Steps full of flowers, 1.5 m wide.
+/// Adds steps full of flowers, 1.5 m wide.
 void AddFlowerSteps(Prop& prop, float x, uint32_t seed) {
     for (int step = 0; step < 3; ++step) {
         Prop row;
         AddFlowerBox(row, {-0.75f, 0.22f + 0.24f * step, 1.5f, 0}, seed + static_cast<uint32_t>(step));
-        prop.Add(row, Matrix::Place({x, 0, -0.62f + 0.28f * step}, {}, Vector3::One()));
+        prop.Add(row, Matrix::Compose({x, 0, -0.62f + 0.28f * step}, {}, Vector3::One()));
         AddBar(prop, "Flat", {x - 0.72f, 0, -0.88f + 0.28f * step},
                {x + 0.72f, 0.08f + 0.24f * step, -0.72f + 0.28f * step}, {0.46f, 0.34f, 0.26f, 1});
     }
-    prop.Block({x - 0.75f, 0, -0.95f}, {x + 0.75f, 0.9f, 0});
+    prop.AddBoxCollider({x - 0.75f, 0, -0.95f}, {x + 0.75f, 0.9f, 0});
 }
 
-/// What is cheap lies outside, on wheels.
+/// Adds a cart with cheap books, which stands outside the shop.
 void AddBookCart(Prop& prop, float x) {
     const Colour oak{0.62f, 0.45f, 0.30f, 1};
     Dice dice(5);
@@ -108,11 +108,11 @@ void AddBookCart(Prop& prop, float x) {
     }
     for (const float side : {-0.58f, 0.55f})
         AddBar(prop, "Flat", {x + side, 0.10f, -0.82f}, {x + side + 0.03f, 1.05f, -0.38f}, oak, 0.005f);
-    prop.Block({x - 0.62f, 0, -0.84f}, {x + 0.62f, 1.05f, -0.36f});
+    prop.AddBoxCollider({x - 0.62f, 0, -0.84f}, {x + 0.62f, 1.05f, -0.36f});
 }
 
-/// What stands on the pavement before a shop.
-void AddOutside(Prop& prop, const ShopPlan& plan, const Opening& door, float half) {
+/// Adds the things that stand on the pavement in front of a shop.
+void AddPavementItems(Prop& prop, const ShopPlan& plan, const Opening& door, float half) {
     if (plan.trade == Trade::Flowers) {
         AddFlowerSteps(prop, door.left - 1.6f, 3);
         AddFlowerSteps(prop, door.Right() + 1.6f, 9);
@@ -150,13 +150,13 @@ void AddShop(Prop& prop, float width, float height, const ShopPlan& plan) {
         }
     }
 
-    prop.apart.push_back(std::move(front));
-    AddOutside(prop, plan, door, half);
+    prop.separateParts.push_back(std::move(front));
+    AddPavementItems(prop, plan, door, half);
 
     const Colour wall = Lerp(plan.wood, Colour{0.95f, 0.82f, 0.69f, 1}, 0.78f);
     Room room(-half + 0.25f, half - 0.25f, 3.0f, 2.5f, wall, {0.52f, 0.36f, 0.24f, 1});
     Furnish(room, plan.trade, plan.seed);
-    room.Finish(prop, {0, 0.05f, WallDepth - 0.02f});
+    room.BakeInto(prop, {0, 0.05f, WallDepth - 0.02f});
 }
 
 }  // namespace content

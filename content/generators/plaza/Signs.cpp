@@ -6,7 +6,7 @@
 #include "content/generators/plaza/Facade.h"
 #include "content/generators/plaza/Lettering.h"
 #include "content/generators/plaza/Palette.h"
-#include "content/generators/plaza/Pictures.h"
+#include "content/generators/plaza/Textures.h"
 
 namespace content {
 
@@ -20,7 +20,7 @@ struct ShopName {
     bool modern = false;
 };
 
-/// In the order of Trade; one row of the picture holds two of them.
+/// The shops' names, in the order of Trade. Each row of the texture contains two of them.
 const ShopName Names[] = {
     {"听雨茶馆", {"RAINSONG", "TEA HOUSE"}, "茶", {0.16f, 0.11f, 0.09f, 1}, Gold},
     {"灯下书店", {"LAMPLIGHT", "BOOKS"}, "书", {0.12f, 0.22f, 0.21f, 1}, Gold},
@@ -41,32 +41,32 @@ constexpr int BoardWide = SignsSize / 2, BoardHigh = 96, MarkSize = 128, TownRow
 constexpr int MarkTop = BoardHigh * 8;
 static_assert(std::size(Names) <= TownRow * 2 && std::size(Names) == static_cast<size_t>(Trade::None));
 
-/// A place of the picture in pixels, counted from its upper left corner.
+/// A rectangle of the texture in pixels, counted from the texture's upper left corner.
 struct Patch {
     int left, top, wide, high;
 };
 
-Patch BoardOf(Trade trade) {
+Patch BoardPatch(Trade trade) {
     const int number = static_cast<int>(trade);
     return {number % 2 * BoardWide, number / 2 * BoardHigh, BoardWide, BoardHigh};
 }
-Patch MarkOf(Trade trade) {
+Patch MarkPatch(Trade trade) {
     const int number = static_cast<int>(trade);
     return {number % 8 * MarkSize, MarkTop + number / 8 * MarkSize, MarkSize, MarkSize};
 }
 constexpr Patch Town{0, TownRow* BoardHigh, SignsSize, BoardHigh};
 
-/// A painted board with a fine line around it, lit from above.
-void PaintBoard(Canvas& canvas, const Patch& at, Colour board, Colour ink) {
+/// Paints a board with a thin line around it. It is brighter at the top, as if it were lit from above.
+void PaintBoard(Bitmap& bitmap, const Patch& at, Colour board, Colour ink) {
     for (int y = 0; y < at.high; ++y) {
         const float light = 1.22f - 0.42f * static_cast<float>(y) / static_cast<float>(at.high);
-        canvas.Fill(at.left, at.top + y, at.wide, 1, board * light);
+        bitmap.Fill(at.left, at.top + y, at.wide, 1, board * light);
     }
     const int in = 7;
     for (const int edge : {at.top + in, at.top + at.high - in - 2})
-        canvas.Fill(at.left + in, edge, at.wide - 2 * in, 2, ink, 0.55f);
+        bitmap.Fill(at.left + in, edge, at.wide - 2 * in, 2, ink, 0.55f);
     for (const int edge : {at.left + in, at.left + at.wide - in - 2})
-        canvas.Fill(edge, at.top + in, 2, at.high - 2 * in, ink, 0.55f);
+        bitmap.Fill(edge, at.top + in, 2, at.high - 2 * in, ink, 0.55f);
 }
 
 struct Fonts {
@@ -75,9 +75,9 @@ struct Fonts {
         capitals{"truetype/noto/NotoSerifDisplay-Bold.ttf"}, modern{"truetype/noto/NotoSansDisplay-Bold.ttf"};
 };
 
-/// The Chinese name, and beside it the English one in two lines.
-void PaintName(Canvas& canvas, const Fonts& fonts, const Patch& at, const ShopName& name) {
-    PaintBoard(canvas, at, name.board, name.ink);
+/// Paints the board of a shop: the Chinese name, and beside it the English name in two lines.
+void PaintName(Bitmap& bitmap, const Fonts& fonts, const Patch& at, const ShopName& name) {
+    PaintBoard(bitmap, at, name.board, name.ink);
     const Typeface& han = name.modern ? fonts.plain : fonts.brush;
     const Typeface& latin = name.modern ? fonts.modern : fonts.capitals;
     const float big = 58, small = 22, apart = 2.5f, gap = 20;
@@ -85,31 +85,32 @@ void PaintName(Canvas& canvas, const Fonts& fonts, const Patch& at, const ShopNa
     const float english =
         std::max(latin.Width(name.english[0], small, apart), latin.Width(name.english[1], small, apart));
     const float left = at.left + (at.wide - chinese - gap - english) / 2, middle = at.top + at.high * 0.5f;
-    han.Write(canvas, name.chinese, left, middle + big * 0.37f, big, name.ink, apart);
-    canvas.Fill(static_cast<int>(left + chinese + gap * 0.5f), static_cast<int>(middle) - 22, 1, 44, name.ink,
+    han.Write(bitmap, name.chinese, left, middle + big * 0.37f, big, name.ink, apart);
+    bitmap.Fill(static_cast<int>(left + chinese + gap * 0.5f), static_cast<int>(middle) - 22, 1, 44, name.ink,
                 0.6f);
-    latin.Write(canvas, name.english[0], left + chinese + gap, middle - 5, small, name.ink, apart);
-    latin.Write(canvas, name.english[1], left + chinese + gap, middle + 21, small, name.ink, apart);
+    latin.Write(bitmap, name.english[0], left + chinese + gap, middle - 5, small, name.ink, apart);
+    latin.Write(bitmap, name.english[1], left + chinese + gap, middle + 21, small, name.ink, apart);
 }
 
-void PaintMark(Canvas& canvas, const Fonts& fonts, const Patch& at, const ShopName& name) {
+void PaintMark(Bitmap& bitmap, const Fonts& fonts, const Patch& at, const ShopName& name) {
     const float middle = MarkSize / 2.0f;
     for (int y = 0; y < MarkSize; ++y) {
         for (int x = 0; x < MarkSize; ++x) {
             const float away = std::hypot(x + 0.5f - middle, y + 0.5f - middle);
             const bool ring = away > 52 && away < 55;
-            canvas.Mix(at.left + x, at.top + y, ring ? name.ink : name.board * (1.2f - 0.3f * y / MarkSize),
+            bitmap.Mix(at.left + x, at.top + y, ring ? name.ink : name.board * (1.2f - 0.3f * y / MarkSize),
                        1);
         }
     }
     const Typeface& han = name.modern ? fonts.plain : fonts.brush;
     const float size = 74;
-    han.Write(canvas, name.mark, at.left + middle - han.Width(name.mark, size) / 2,
+    han.Write(bitmap, name.mark, at.left + middle - han.Width(name.mark, size) / 2,
               at.top + middle + size * 0.37f, size, name.ink);
 }
 
-/// Texture coordinates for a rectangle that was made along x and y.
-void Show(Surface& surface, const Patch& at, Vector2 low, Vector2 high) {
+/// Sets texture coordinates so that the surface shows a rectangle of the texture. The surface must be in the
+/// x-y plane, and reach from `low` to `high`.
+void MapToPatch(Surface& surface, const Patch& at, Vector2 low, Vector2 high) {
     surface.coordinates.clear();
     for (const Vector3& p : surface.positions) {
         const float u = (p.x - low.x) / (high.x - low.x), v = (p.y - low.y) / (high.y - low.y);
@@ -124,35 +125,35 @@ void AddBoard(Prop& prop, const Patch& at, Vector3 middle, float width) {
     AddBar(prop, "Flat", low - Vector3{rim, rim, 0}, high + Vector3{rim, rim, 0.06f},
            {0.20f, 0.16f, 0.13f, 1}, 0.012f);
     Surface board = Panel(low - Vector3{0, 0, 0.004f}, {0, height, 0}, {width, 0, 0});
-    Show(board, at, {low.x, low.y}, {high.x, high.y});
+    MapToPatch(board, at, {low.x, low.y}, {high.x, high.y});
     prop.Add("Signs", std::move(board));
 }
 
 }  // namespace
 
 std::string PaintSigns() {
-    Canvas canvas(SignsSize, SignsSize, Colour::White());
+    Bitmap bitmap(SignsSize, SignsSize, Colour::White());
     const Fonts fonts;
     for (size_t i = 0; i < std::size(Names); ++i) {
-        PaintName(canvas, fonts, BoardOf(static_cast<Trade>(i)), Names[i]);
-        PaintMark(canvas, fonts, MarkOf(static_cast<Trade>(i)), Names[i]);
+        PaintName(bitmap, fonts, BoardPatch(static_cast<Trade>(i)), Names[i]);
+        PaintMark(bitmap, fonts, MarkPatch(static_cast<Trade>(i)), Names[i]);
     }
     const Colour blue{0.12f, 0.20f, 0.26f, 1};
-    PaintBoard(canvas, Town, blue, Gold);
+    PaintBoard(bitmap, Town, blue, Gold);
     const float size = 62, apart = 26, gap = 60;
     const float chinese = fonts.brush.Width("欧斯楚", size, apart),
                 latin = fonts.capitals.Width("OSTREL", size, apart);
     const float left = (SignsSize - chinese - gap - latin) / 2, foot = Town.top + Town.high * 0.5f + 23;
-    fonts.brush.Write(canvas, "欧斯楚", left, foot, size, Gold, apart);
-    fonts.capitals.Write(canvas, "OSTREL", left + chinese + gap, foot, size, Gold, apart);
+    fonts.brush.Write(bitmap, "欧斯楚", left, foot, size, Gold, apart);
+    fonts.capitals.Write(bitmap, "OSTREL", left + chinese + gap, foot, size, Gold, apart);
     return PaintPng(SignsSize, SignsSize, [&](float u, float v) {
         const int x = static_cast<int>(u * SignsSize), y = static_cast<int>((1 - v) * SignsSize);
-        return canvas.pixels[size_t(y) * SignsSize + x];
+        return bitmap.pixels[size_t(y) * SignsSize + x];
     });
 }
 
 void AddNameBoard(Prop& prop, Trade trade, Vector3 middle, float width) {
-    AddBoard(prop, BoardOf(trade), middle, width);
+    AddBoard(prop, BoardPatch(trade), middle, width);
 }
 
 void AddTownName(Prop& prop, Vector3 middle, float width) { AddBoard(prop, Town, middle, width); }
@@ -165,20 +166,21 @@ void AddHangingSign(Prop& prop, Trade trade, float x, float y) {
     for (const float z : {out - 0.16f, out + 0.16f})
         AddBar(prop, "Flat", {x - 0.006f, y + radius - 0.05f, z - 0.006f},
                {x + 0.006f, y + radius + 0.06f, z + 0.006f}, iron);
-    const auto upright = Matrix::Place({}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
+    const auto upright = Matrix::Compose({}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
     for (const float side : {-1.0f, 1.0f}) {
-        // A disc in the x-y plane first, for its picture; then turned to look along the wall.
+        // Make the disc in the x-y plane, as MapToPatch() requires. Then turn it, so that it stands at a
+        // right angle to the wall.
         Surface disc = Lathe({{radius * 0.88f, 0}, {0, 0}}, 20).Transform(upright);
-        Show(disc, MarkOf(trade), {-radius, -radius}, {radius, radius});
-        disc.Transform(Matrix::Place({x + 0.022f * side, y, out}, Quaternion::Euler({0, -90 * side, 0}),
-                                     Vector3::One()));
+        MapToPatch(disc, MarkPatch(trade), {-radius, -radius}, {radius, radius});
+        disc.Transform(Matrix::Compose({x + 0.022f * side, y, out}, Quaternion::Euler({0, -90 * side, 0}),
+                                       Vector3::One()));
         prop.Add("Signs", std::move(disc));
     }
     prop.Add("Flat",
              Lathe({{0, -0.02f}, {radius, -0.02f}, {radius, 0.02f}, {0, 0.02f}}, 20)
-                 .Transform(Matrix::Place({x, y, out}, Quaternion::Euler({0, 0, 90}), Vector3::One())),
+                 .Transform(Matrix::Compose({x, y, out}, Quaternion::Euler({0, 0, 90}), Vector3::One())),
              iron);
-    prop.Hang({x - 0.05f, y - radius, out - radius}, {x + 0.05f, y + radius, 0});
+    prop.AddCameraBox({x - 0.05f, y - radius, out - radius}, {x + 0.05f, y + radius, 0});
 }
 
 }  // namespace content

@@ -4,7 +4,7 @@
 
 namespace content {
 
-/// Who lives behind a ground floor on the square. Their names stand in one table, their wares in Wares.cpp.
+/// The trades of the shops on the town square. The shops' names are in Signs.cpp, their goods in Wares.cpp.
 enum class Trade {
     Tea,
     Books,
@@ -22,15 +22,16 @@ enum class Trade {
     None
 };
 
-/// The picture of the material "Signs": all that is written on the square.
+/// Returns the texture of the material "Signs" as a PNG picture. It contains all lettering on the town
+/// square.
 std::string PaintSigns();
 constexpr int SignsSize = 1024;
 
-/// The name above a shop, seen from z < 0; `width` decides the height.
+/// Adds the board with a shop's name. It faces z < 0, and its height follows from `width`.
 void AddNameBoard(Prop& prop, Trade trade, Vector3 middle, float width);
-/// The town's name; four times as wide as a shop's board for the same height.
+/// Adds the board with the town's name. It is twice as wide as a shop's board of the same height.
 void AddTownName(Prop& prop, Vector3 middle, float width);
-/// A round sign that hangs from an iron arm at right angles to the wall.
+/// Adds a round sign on an iron arm, at a right angle to the wall.
 void AddHangingSign(Prop& prop, Trade trade, float x, float y);
 
 }  // namespace content

@@ -4,44 +4,47 @@
 
 namespace content {
 
-/// A prop at its place; the turn is about the upright axis, in degrees.
+/// A prop at a position on the town square. `turn` is the angle about the vertical axis, in degrees.
 struct Placement {
     std::string prop;
     Vector3 position;
     float turn = 0;
     float scale = 1;
-    /// People are stopped up to this height above it, so that nobody jumps over.
-    float guard = 0;
+    /// Height in metres up to which an invisible wall above the prop keeps people from jumping over it. 0 if
+    /// there is no such wall.
+    float guardHeight = 0;
 
-    Matrix Place() const {
-        return Matrix::Place(position, Quaternion::Euler({0, turn, 0}), Vector3::One() * scale);
+    Matrix ToMatrix() const {
+        return Matrix::Compose(position, Quaternion::Euler({0, turn, 0}), Vector3::One() * scale);
     }
 };
 
-/// Where people walk: places, and pairs of them with a free way between.
-struct Walks {
-    struct Way {
+/// The network of paths on which people walk: places, and the ways between them.
+struct PathNetwork {
+    struct Path {
         int from, to;
-        /// Metres that one can step aside.
+        /// Free space on each side of the way, in metres, for people who step aside.
         float left, right;
     };
+    /// The usual free space on each side of a way, in metres.
     static constexpr float Room = 0.8f;
 
     std::vector<Vector3> places;
-    std::vector<Way> joined;
+    std::vector<Path> paths;
 
-    /// The number of the new place.
-    int Add(Vector3 place) {
-        places.push_back(place);
+    /// Adds a place and returns its index.
+    int Add(Vector3 position) {
+        places.push_back(position);
         return static_cast<int>(places.size()) - 1;
     }
-    void Join(int from, int to, float left = Room, float right = Room) {
-        joined.push_back({from, to, left, right});
+    void AddPath(int from, int to, float left = Room, float right = Room) {
+        paths.push_back({from, to, left, right});
     }
 };
 
-/// A small thing that comes when somebody is near. The nearer ones are allowed first.
-struct StreamedPiece {
+/// A small prop that the client loads only while the user is at most `distance` metres away. Props with a
+/// lower `level` are loaded first.
+struct StreamedProp {
     Placement placement;
     int level;
     float distance;
@@ -52,47 +55,55 @@ struct StreamedPiece {
 struct Square {
     std::map<std::string, Prop> props;
     std::vector<Placement> placements;
-    std::vector<StreamedPiece> pieces;
-    /// The paving, and what it consists of for feet.
+    std::vector<StreamedProp> streamedProps;
+    /// `ground`: names of the props that form the paving. `floors`: colliders of the paving.
     std::vector<std::string> ground;
-    std::vector<Solid> floors;
-    std::vector<StandPlace> starts;
-    /// Where one stands to sit down, with the back to the bench or chair.
-    std::vector<StandPlace> benches, chairs, cinemaChairs;
-    Walks walks;
+    std::vector<PropCollider> floors;
+    /// Places where players arrive.
+    std::vector<PlaceAndTurn> starts;
+    /// Places of the people who sit on benches, café chairs and cinema chairs. The positions are those of
+    /// their feet.
+    std::vector<PlaceAndTurn> benches, chairs, cinemaChairs;
+    PathNetwork pathNetwork;
 
     Square();
 
 private:
     void AddHouses();
     void AddGround();
-    void AddWalks();
+    void AddPaths();
     void AddStreet();
     void AddTrees();
     void AddCafes();
     void AddLakeside();
     void AddCinema();
-    void AddPieces();
-    void Put(const std::string& prop, Vector3 position, float turn = 0, float scale = 1);
-    /// Where one sits down on a seat that stands there.
-    static StandPlace Seat(Vector3 position, float turn);
-    void Keep(Prop prop);
+    void AddStreamedProps();
+    void PlaceProp(const std::string& prop, Vector3 position, float turn = 0, float scale = 1);
+    /// Returns the position and the direction of a person on the seat at `position`. The returned position is
+    /// that of the person's feet.
+    static PlaceAndTurn PersonOnSeat(Vector3 position, float turn);
+    void AddProp(Prop prop);
 };
 
-/// The fronts of the houses stand at these distances from the middle of the square.
+/// Positions of the house fronts and of the terrace, in metres from the middle of the town square.
+/// `SideFront`: x in the east, -x in the west. `SouthFront`, `NorthFront`: z in the south and in the north.
+/// `TerraceFront`: z of the terrace's southern edge.
 constexpr float SideFront = 25, SouthFront = -27, TerraceFront = 22, NorthFront = 33;
 constexpr float TerraceHeight = 0.75f;
-/// Half the width of the steps, and of the view onto the lake between the houses in the south.
+/// Half the width of the steps to the terrace, and half the width of the gap between the southern houses,
+/// through which people see the lake.
 constexpr float StairsHalf = 8.2f, LakeHalf = 14;
-/// The big screen stands beside the steps and looks south.
-constexpr Vector3 ShowPlace{11.9f, 0, 19.4f};
-/// Left and right of the fountain, turned to those who come from the lake.
-constexpr StandPlace SignPlace{{-3.4f, 0, -0.3f}, -25}, NewsPlace{{3.4f, 0, -0.3f}, 25};
-/// In view of those who arrive, on their left and on their right.
-constexpr StandPlace PosterPlace{{-8.3f, 0, -12.6f}, -52}, PostersPlace{{8.3f, 0, -12.6f}, 52};
-/// Where the cinema's screen stands, which looks north.
+/// Position of the big screen. It is beside the steps and faces south.
+constexpr Vector3 BigScreenPlace{11.9f, 0, 19.4f};
+/// Places of the sign that opens the coin shop, on the left of the fountain, and of the news board, on its
+/// right. Both are turned towards people who come from the lake.
+constexpr PlaceAndTurn SignPlace{{-3.4f, 0, -0.3f}, -25}, NewsPlace{{3.4f, 0, -0.3f}, 25};
+/// Places of the theatre's poster, on the left of players who arrive, and of the board with several posters,
+/// on their right.
+constexpr PlaceAndTurn TheatrePosterPlace{{-8.3f, 0, -12.6f}, -52}, PosterBoardPlace{{8.3f, 0, -12.6f}, 52};
+/// Position of the cinema's screen, which faces north.
 constexpr Vector3 CinemaPlace{7.4f, 0, -25.2f};
-/// North and south of the middle: a fountain, and a compass in the paving.
+/// z of the fountain, which is north of the middle, and of the compass in the paving, which is south of it.
 constexpr float FountainZ = 3, CompassZ = -14;
 
 }  // namespace content

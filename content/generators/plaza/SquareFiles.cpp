@@ -8,7 +8,7 @@
 #include "content/generators/gltf/GltfFile.h"
 #include "content/generators/plaza/Furniture.h"
 #include "content/generators/plaza/Square.h"
-#include "content/generators/plaza/Targets.h"
+#include "content/generators/plaza/TeleportTargets.h"
 #include "engine/device/Files.h"
 
 namespace content {
@@ -17,23 +17,25 @@ using engine::JsonData;
 
 namespace {
 
-/// What the server says stands here.
+/// Returns the object that loads everything that the server's description of this space lists, such as the
+/// stalls of the market.
 JsonData Launcher() {
-    JsonData launcher = Object("Launcher");
+    JsonData launcher = MakeObject("Launcher");
     AddComponent(launcher, "SCLauncher");
     return launcher;
 }
 
-/// What the things and people of the world's own are made from, by their numbers.
-JsonData Templates() {
-    JsonData templates = Object("Templates");
+/// Returns an object with templates for things and people that the server can place here. The server refers
+/// to a template by its number, and the client makes a copy of it.
+JsonData ServerTemplates() {
+    JsonData templates = MakeObject("Templates");
     AddComponent(templates, "Telvo.VR.Vask.NetworkSetting")["ObjectPrefabs"].Add(
-        Asset("mobile/Npc/TownGuide.prefab"));
+        AssetReference("mobile/Npc/TownGuide.prefab"));
     return templates;
 }
 
 JsonData Sun() {
-    JsonData sun = Object("Sun", {}, {11, 22, 0});
+    JsonData sun = MakeObject("Sun", {}, {11, 22, 0});
     JsonData& light = AddComponent(sun, "engine.Light");
     light["kind"] = "Directional";
     light["colour"] = ToJson(Colour{1.0f, 0.70f, 0.44f, 1});
@@ -42,11 +44,11 @@ JsonData Sun() {
 }
 
 JsonData EveningSky() {
-    JsonData object = Object("Sky");
+    JsonData object = MakeObject("Sky");
     JsonData& sky = AddComponent(object, "engine.Sky");
     sky["zenith"] = ToJson(Colour{0.13f, 0.24f, 0.47f, 1});
     sky["horizon"] = ToJson(Colour{0.66f, 0.60f, 0.69f, 1});
-    // Warm, as the paving sends it back: people in the shade would be grey.
+    // The light that the warm paving reflects. With a neutral colour, people in the shade would look grey.
     sky["ground"] = ToJson(Colour{0.52f, 0.40f, 0.32f, 1});
     sky["glow"] = ToJson(Colour{1.0f, 0.52f, 0.27f, 1});
     sky["clouds"] = ToJson(Colour{0.95f, 0.72f, 0.58f, 1});
@@ -58,50 +60,55 @@ JsonData EveningSky() {
 
 std::string ModelKey(const std::string& prop) { return "Models/Plaza/" + prop + ".glb"; }
 
-JsonData Model(const std::string& prop) {
-    JsonData object = Object(prop);
-    object["template"] = Asset(ModelKey(prop));
+JsonData ModelObject(const std::string& prop) {
+    JsonData object = MakeObject(prop);
+    object["template"] = AssetReference(ModelKey(prop));
     return object;
 }
 
-JsonData Slope(Solid solid) {
-    JsonData slope = Object("Slope", solid.middle, solid.euler);
+JsonData Slope(PropCollider collider) {
+    JsonData slope = MakeObject("Slope", collider.middle, collider.euler);
     slope["layer"] = "Ground";
-    solid.middle = {};
-    AddCollider(slope, solid);
+    collider.middle = {};
+    AddCollider(slope, collider);
     return slope;
 }
 
-/// A thing with what stops people on the same object, so that whoever meets it finds what is drawn.
+/// Returns a prop as a hierarchy of scene objects.
 ///
-/// Objects around it have what only the camera meets, what it looks past, and what carries feet: one can
-/// stand on whatever one can jump onto.
-JsonData Thing(const Prop& prop, const Placement& placement) {
+/// One object has the model, and the colliders that stop people. The other colliders need another layer or
+/// tag, so they are on parents of this object: colliders that only the camera hits, colliders that the camera
+/// ignores, and level floors. When the camera hits a collider, it fades that object and all its children. So
+/// the model always fades.
+///
+/// Boxes onto which people can jump are also floors, so that people can stand on them.
+JsonData PropObject(const Prop& prop, const Placement& placement) {
     constexpr float Jump = 2.4f;
-    JsonData thing = Model(prop.name), hanging = Object(prop.name), unseen = Object(prop.name),
-             floor = Object(prop.name);
+    JsonData thing = ModelObject(prop.name), hanging = MakeObject(prop.name), unseen = MakeObject(prop.name),
+             floor = MakeObject(prop.name);
     thing["tag"] = "Transparent";
     hanging["layer"] = "RaycastTransparent";
     unseen["tag"] = "NoCheckCameraCollision";
     floor["layer"] = "Ground";
-    for (Solid solid : prop.solids) {
-        if (solid.euler.SquaredLength() > 0) {
-            thing["children"].Add(Slope(solid));
+    for (PropCollider collider : prop.colliders) {
+        if (collider.euler.SquaredLength() > 0) {
+            thing["children"].Add(Slope(collider));
             continue;
         }
-        const float foot = solid.middle.y - solid.size.y / 2, top = foot + solid.size.y;
-        const bool low =
-            solid.shape == Solid::Shape::Box && top < Jump && placement.guard == 0 && !solid.hangs;
-        if (solid.floor || low) AddCollider(floor, solid);
-        if (solid.floor) continue;
-        const bool isUnseen = solid.unseen || placement.position.y + top <= Solid::LooksOver;
-        AddCollider(solid.hangs ? hanging : isUnseen ? unseen : thing, solid);
-        if (top >= placement.guard) continue;
-        solid.middle.y = (top + placement.guard) / 2;
-        solid.size.y = placement.guard - top;
-        AddCollider(unseen, solid);
+        const float foot = collider.middle.y - collider.size.y / 2, top = foot + collider.size.y;
+        const bool low = collider.shape == PropCollider::Shape::Box && top < Jump &&
+                         placement.guardHeight == 0 && !collider.isForCamera;
+        if (collider.floor || low) AddCollider(floor, collider);
+        if (collider.floor) continue;
+        const bool isUnseen =
+            collider.isIgnoredByCamera || placement.position.y + top <= PropCollider::LooksOver;
+        AddCollider(collider.isForCamera ? hanging : isUnseen ? unseen : thing, collider);
+        if (top >= placement.guardHeight) continue;
+        collider.middle.y = (top + placement.guardHeight) / 2;
+        collider.size.y = placement.guardHeight - top;
+        AddCollider(unseen, collider);
     }
-    for (const LampLight& lamp : prop.lamps) thing["children"].Add(Lamp(lamp));
+    for (const LampLight& lamp : prop.lamps) thing["children"].Add(LampObject(lamp));
     for (JsonData* stops : {&thing, &unseen}) {
         if (stops->GetValue("components")) (*stops)["layer"] = "Wall";
     }
@@ -116,75 +123,84 @@ JsonData Thing(const Prop& prop, const Placement& placement) {
     return thing;
 }
 
-JsonData Things(const Square& square) {
-    JsonData group = Object("Things");
+JsonData PropObjects(const Square& square) {
+    JsonData group = MakeObject("Things");
     for (const Placement& placement : square.placements)
-        group["children"].Add(Thing(square.props.at(placement.prop), placement));
+        group["children"].Add(PropObject(square.props.at(placement.prop), placement));
     return group;
 }
 
-JsonData Paving(const Square& square) {
-    JsonData ground = Object("Ground");
+JsonData GroundObject(const Square& square) {
+    JsonData ground = MakeObject("Ground");
     ground["layer"] = "Ground";
-    for (const Solid& floor : square.floors) AddCollider(ground, floor);
-    for (const std::string& tile : square.ground) ground["children"].Add(Model(tile));
+    for (const PropCollider& floor : square.floors) AddCollider(ground, floor);
+    for (const std::string& tile : square.ground) ground["children"].Add(ModelObject(tile));
     return ground;
 }
 
-JsonData Pieces(const Square& square) {
-    JsonData group = Object("Pieces");
-    for (const StreamedPiece& piece : square.pieces) {
-        const Placement& placement = piece.placement;
-        JsonData object = Object(placement.prop, placement.position, {0, placement.turn, 0});
+JsonData StreamedObjects(const Square& square) {
+    JsonData group = MakeObject("Pieces");
+    for (const StreamedProp& streamedProp : square.streamedProps) {
+        const Placement& placement = streamedProp.placement;
+        JsonData object = MakeObject(placement.prop, placement.position, {0, placement.turn, 0});
         JsonData& handler = AddComponent(object, "Telvo.VR.Vask.PrefabHandler");
-        handler["loadLevel"] = piece.level;
+        handler["loadLevel"] = streamedProp.level;
         JsonData& config = handler["curPrefabConfig"];
         config["resPath"] = ModelKey(placement.prop);
         config["center"] = ToJson(placement.position);
-        config["loadDistance"] = piece.distance;
+        config["loadDistance"] = streamedProp.distance;
         group["children"].Add(std::move(object));
     }
     return group;
 }
 
-/// Some who always sit at the tables, by the lake and in the cinema.
-JsonData Locals(const Square& square, outside::looks::Composer& looks) {
-    JsonData group = Object("Locals");
-    const StandPlace* const seats[] = {&square.chairs[3],       &square.chairs[4],   &square.cinemaChairs[1],
-                                       &square.cinemaChairs[2], &square.benches[12], &square.benches[13]};
-    // None of those who walk about.
+/// Returns people who always sit at the café tables, by the lake and in the cinema.
+JsonData SittingPeople(const Square& square, outside::looks::LookGenerator& looks) {
+    JsonData group = MakeObject("Locals");
+    const PlaceAndTurn* const seats[] = {&square.chairs[3],       &square.chairs[4],
+                                         &square.cinemaChairs[1], &square.cinemaChairs[2],
+                                         &square.benches[12],     &square.benches[13]};
+    // Each number gives a different look. Start above the numbers of the people who walk around on the
+    // square, so that no two people look the same.
     uint64_t number = 2000;
-    for (const StandPlace* seat : seats) {
-        JsonData object = Object("Local", seat->position, {0, seat->turn, 0});
-        object["components"].Add(FigureOf(looks.Make(number, number % 2 == 0), "sit_down_2"));
+    for (const PlaceAndTurn* seat : seats) {
+        JsonData object = MakeObject("Local", seat->position, {0, seat->turn, 0});
+        object["components"].Add(FigureComponent(looks.MakePerson(number, number % 2 == 0), "sit_down_2"));
         ++number;
         group["children"].Add(std::move(object));
     }
     return group;
 }
 
-JsonData Show() {
-    JsonData show = Object("Show", ShowPlace + Vector3{0, ShowMiddle, 0});
+JsonData BigScreen() {
+    JsonData show = MakeObject("Show", BigScreenPlace + Vector3{0, BigScreenMiddle, 0});
     show["layer"] = "RaycastTransparent";
-    // Down to the ground: the camera looks for the user's knees.
+    // Extend the collider down to the ground, so that the picture fades when it hides the player. The camera
+    // casts its rays to the player's knees, and would miss the picture itself.
     AddCollider(show, {.size = {1, 2.2f, 0.1f}});
-    show["scale"] = ToJson(Vector3{ShowWidth, ShowHeight, 1});
+    show["scale"] = ToJson(Vector3{BigScreenWidth, BigScreenHeight, 1});
     AddComponent(show, "Hotfix.ShowScreen");
     return show;
 }
 
-/// What is written on the boards, and what it does.
-JsonData Boards(const Square& square) {
-    JsonData group = Object("Boards");
+/// Returns an object with the texts and pictures for the boards. They come from templates, which also react
+/// to taps.
+JsonData BoardTexts(const Square& square) {
+    JsonData group = MakeObject("Boards");
     for (const auto& [name, place] : {std::pair{"ShopSign", SignPlace},
                                       {"NewsBoard", NewsPlace},
-                                      {"TheatrePoster", PosterPlace},
-                                      {"PosterBoard", PostersPlace}}) {
-        JsonData board = Object(name), letters = Object("Letters", place.position, {0, place.turn, 0});
-        board["template"] = Asset(std::string("Plaza/") + name + ".prefab");
-        // What fades a board fades its letters. Around the board, or a tap below it would open it too;
-        // thinner than the wall, or a look would begin inside.
-        const Solid& wall = square.props.at(name).solids.front();
+                                      {"TheatrePoster", TheatrePosterPlace},
+                                      {"PosterBoard", PosterBoardPlace}}) {
+        JsonData board = MakeObject(name),
+                 letters = MakeObject("Letters", place.position, {0, place.turn, 0});
+        board["template"] = AssetReference(std::string("Plaza/") + name + ".prefab");
+        // Give the letters a collider that the camera hits, so that they fade together with their board. This
+        // collider reaches down to the ground, so put it on a parent of the letters' template: the template
+        // itself reacts to taps, and would then also react to those below the board.
+        //
+        // Make the collider thinner than the board's own one. The camera's ray hits the board first and
+        // continues right behind that point. It misses colliders in which it starts.
+        const PropCollider& wall = square.props.at(name).colliders.front();
         letters["layer"] = "RaycastTransparent";
         JsonData& box = AddComponent(letters, "engine.BoxCollider");
         box["isTrigger"] = true;
@@ -196,23 +212,24 @@ JsonData Boards(const Square& square) {
     return group;
 }
 
-/// What one hears, and from where.
+/// Returns the sounds that users hear on the town square, each at its place.
 JsonData Sounds() {
-    JsonData group = Object("Sounds");
+    JsonData group = MakeObject("Sounds");
     for (const PlacedSound& sound : {PlacedSound{"Fountain", {0, 1, FountainZ}, 5, 1.5f, 0.45f},
                                      {"Market", {0, 1.4f, -8.3f}, 5, 4, 0.6f},
                                      {"Cafe", {-21.2f, 1, -12.6f}, 4, 2, 0.8f},
                                      {"Birds", {14.5f, 5, -5}, 6, 1, 0.7f},
                                      {"Lake", {0, -1, SouthFront - 7}, 8, 5, 0.7f},
-                                     // From the stage. It leaves the big screen beside it to its own music.
+                                     // The music from the stage. It gets quiet towards the big screen, which
+                                     // has its own music.
                                      {"Evening", {0, 2.5f, 14.4f}, 8, 2, 0.6f, true}})
-        group["children"].Add(Sounding(sound));
+        group["children"].Add(SoundObject(sound));
     return group;
 }
 
-/// What the scene shows when nobody brings a camera.
-JsonData View() {
-    JsonData view = Object("View", {1.6f, 1.85f, -14.8f}, {-3, -5, 0});
+/// Returns a camera that shows the scene when there is no player with a camera.
+JsonData CameraObject() {
+    JsonData view = MakeObject("View", {1.6f, 1.85f, -14.8f}, {-3, -5, 0});
     view["tag"] = "MainCamera";
     JsonData& camera = AddComponent(view, "engine.Camera");
     camera["depth"] = -10;
@@ -220,42 +237,43 @@ JsonData View() {
     return view;
 }
 
-JsonData Scene(const Square& square, outside::looks::Composer& looks) {
+JsonData Scene(const Square& square, outside::looks::LookGenerator& looks) {
     JsonData scene;
     scene["name"] = "Plaza";
-    for (JsonData part :
-         {Launcher(), Templates(), Sun(), EveningSky(), View(), Paving(square), Things(square),
-          Pieces(square), Show(), Boards(square), Sounds(), Locals(square, looks)}) {
+    for (JsonData part : {Launcher(), ServerTemplates(), Sun(), EveningSky(), CameraObject(),
+                          GroundObject(square), PropObjects(square), StreamedObjects(square), BigScreen(),
+                          BoardTexts(square), Sounds(), SittingPeople(square, looks)}) {
         scene["children"].Add(std::move(part));
     }
     return scene;
 }
 
-/// Where people arrive, where groups of residents stand and talk, and the
-/// net of paths that the others walk: places, and which of them are joined. Where there is little room
-/// beside a path, how much follows: left, then right.
+/// Returns the content of "Plaza.places.json", which the server reads: where players arrive, where groups of
+/// residents (characters that the server controls) stand and talk, and the network of paths for all other
+/// residents. Each path has the indices of two places. If there is little room beside the path, two numbers
+/// follow: the room on its left and on its right, in metres.
 JsonData Places(const Square& square) {
     constexpr bool Man = false, Woman = true;
-    constexpr std::pair<bool, StandPlace> Standing[] = {
+    constexpr std::pair<bool, PlaceAndTurn> Standing[] = {
         {Woman, {{-2.6f, 0, -11.2f}, 262}}, {Man, {{-2.5f, 0, -7.9f}, 282}},  {Woman, {{2.6f, 0, -8.9f}, 84}},
         {Man, {{2.5f, 0, -5.4f}, 96}},      {Woman, {{2.4f, 0, -4.5f}, 110}}, {Man, {{-2.0f, 0, 12.2f}, 12}},
         {Woman, {{1.3f, 0, 12.6f}, 348}},   {Man, {{-1.1f, 0, 12.7f}, 5}}};
     JsonData places;
     places["scene"] = "Plaza";
-    for (const StandPlace& start : square.starts) places["starts"].Add(ToJson(start));
+    for (const PlaceAndTurn& start : square.starts) places["starts"].Add(ToJson(start));
     for (const auto& [isWoman, place] : Standing) {
         JsonData entry = ToJson(place);
         entry["woman"] = isWoman;
         places["standing"].Add(std::move(entry));
     }
-    for (const Vector3& place : square.walks.places) places["places"].Add(ToJson(place));
-    for (const Walks::Way& way : square.walks.joined) {
+    for (const Vector3& position : square.pathNetwork.places) places["places"].Add(ToJson(position));
+    for (const PathNetwork::Path& segment : square.pathNetwork.paths) {
         JsonData path = JsonData::Array();
-        path.Add(way.from);
-        path.Add(way.to);
-        if (std::min(way.left, way.right) < Walks::Room) {
-            path.Add(way.left);
-            path.Add(way.right);
+        path.Add(segment.from);
+        path.Add(segment.to);
+        if (std::min(segment.left, segment.right) < PathNetwork::Room) {
+            path.Add(segment.left);
+            path.Add(segment.right);
         }
         places["paths"].Add(std::move(path));
     }
@@ -264,13 +282,13 @@ JsonData Places(const Square& square) {
 
 }  // namespace
 
-void WriteSquare(const std::string& assets, const std::string& scenes, outside::looks::Composer& looks) {
+void WriteSquare(const std::string& assets, const std::string& scenes, outside::looks::LookGenerator& looks) {
     const Square square;
     for (const auto& [name, prop] : square.props)
-        GltfFile::SaveProp(prop.SeenParts(), name, assets + "/" + ModelKey(name));
+        GltfFile::SaveMesh(prop.SeenParts(), name, assets + "/" + ModelKey(name));
     engine::files::Write(scenes + "/Plaza.json", Scene(square, looks).Write());
     engine::files::Write(scenes + "/Plaza.places.json", Places(square).Write());
-    WriteTargets(square, assets);
+    WriteTeleportTargets(square, assets);
 }
 
 }  // namespace content

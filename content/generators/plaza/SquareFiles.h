@@ -2,11 +2,12 @@
 
 #include <string>
 
-#include "outside/looks/Composer.h"
+#include "outside/looks/LookGenerator.h"
 
 namespace content {
 
-/// Makes the scene "Plaza": its models below `assets`, "Plaza.json" and "Plaza.places.json" in `scenes`.
-void WriteSquare(const std::string& assets, const std::string& scenes, outside::looks::Composer& looks);
+/// Writes the scene "Plaza", the town square: its models and teleport targets to `assets`, "Plaza.json" and
+/// "Plaza.places.json" to `scenes`. `looks` composes the people who always sit there.
+void WriteSquare(const std::string& assets, const std::string& scenes, outside::looks::LookGenerator& looks);
 
 }  // namespace content

@@ -12,18 +12,18 @@ namespace content {
 
 namespace {
 
-/// One slope, from two corners of the eaves to two places on the ridge.
+/// One slope of a roof, between two corners of the eaves and two points of the ridge.
 struct RoofSide {
     Vector3 left, right, topLeft, topRight;
     float rise, lift;
 
     Vector3 At(float across, float up) const {
-        Vector3 place = Lerp(Lerp(left, right, across), Lerp(topLeft, topRight, across), up);
-        // Hollow like a sail, and the corners sweep up and outwards.
-        place.y = left.y + rise * (0.42f * up + 0.58f * up * up);
+        Vector3 position = Lerp(Lerp(left, right, across), Lerp(topLeft, topRight, across), up);
+        // The slope is concave, and its corners bend upwards and outwards.
+        position.y = left.y + rise * (0.42f * up + 0.58f * up * up);
         const float corner = std::pow(std::fabs(2 * across - 1), 5.0f) * (1 - up) * (1 - up);
-        const Vector3 out = Vector3{place.x, 0, place.z}.Normalised();
-        return place + (out * 0.5f + Vector3{0, 1, 0}) * (lift * corner);
+        const Vector3 out = Vector3{position.x, 0, position.z}.Normalised();
+        return position + (out * 0.5f + Vector3{0, 1, 0}) * (lift * corner);
     }
 };
 
@@ -41,10 +41,10 @@ void AddRoofSide(Prop& prop, const RoofSide& slope, const SweptRoof& roof) {
             tiles.AddQuad(at(row, column), at(row + 1, column), at(row + 1, column + 1), at(row, column + 1));
     }
     Surface below = Surface(tiles).Flip();
-    prop.Add("Rough", tiles.Smooth(60).Paint(Colour::White()), roof.tiles);
-    prop.Add("Smooth", below.Move({0, -0.07f, 0}).Smooth(60).Paint(Colour::White()), Beam);
+    prop.Add("Rough", tiles.ComputeNormals(60).Paint(Colour::White()), roof.tiles);
+    prop.Add("Smooth", below.Move({0, -0.07f, 0}).ComputeNormals(60).Paint(Colour::White()), Beam);
 
-    // Rows of round tiles run down to the eaves.
+    // Rows of round tiles, which run down to the eaves.
     const int ribs = static_cast<int>(width / 0.42f);
     Surface rib;
     for (int i = 1; i < ribs; ++i) {
@@ -52,10 +52,10 @@ void AddRoofSide(Prop& prop, const RoofSide& slope, const SweptRoof& roof) {
         const Vector3 side = (slope.right - slope.left).Normalised() * 0.055f;
         const uint32_t base = static_cast<uint32_t>(rib.VertexCount());
         for (int row = 0; row <= rows; ++row) {
-            const Vector3 place = slope.At(across, static_cast<float>(row) / rows);
-            rib.Add(place - side);
-            rib.Add(place + Vector3{0, 0.06f, 0});
-            rib.Add(place + side);
+            const Vector3 position = slope.At(across, static_cast<float>(row) / rows);
+            rib.Add(position - side);
+            rib.Add(position + Vector3{0, 0.06f, 0});
+            rib.Add(position + side);
         }
         for (uint32_t row = 0; row < static_cast<uint32_t>(rows); ++row) {
             const uint32_t here = base + row * 3;
@@ -63,8 +63,8 @@ void AddRoofSide(Prop& prop, const RoofSide& slope, const SweptRoof& roof) {
             rib.AddQuad(here + 1, here + 4, here + 5, here + 2);
         }
     }
-    prop.Add("Rough", rib.Smooth(70).Paint(Colour::White()), roof.tiles * 1.25f);
-    // The edge of the eaves, and the ridge over the corner.
+    prop.Add("Rough", rib.ComputeNormals(70).Paint(Colour::White()), roof.tiles * 1.25f);
+    // `edge`: the lower edge of this slope. `corner`: the ridge between this slope and the next one.
     std::vector<Vector3> edge, corner;
     for (int i = 0; i <= columns; ++i)
         edge.push_back(slope.At(static_cast<float>(i) / columns, 0) - Vector3{0, 0.04f, 0});
@@ -74,15 +74,15 @@ void AddRoofSide(Prop& prop, const RoofSide& slope, const SweptRoof& roof) {
     prop.Add("Rough", Rod(corner, 0.085f, 5), roof.tiles * 1.1f);
 }
 
-/// Crossed bars before something bright, as in paper windows.
+/// Adds a paper window: crossed bars in front of bright paper.
 void AddLattice(Prop& prop, const Opening& hole, Colour wood) {
-    prop.Glow(Panel({hole.left, hole.bottom, -0.01f}, {0, hole.height, 0}, {hole.width, 0, 0}, 2, 1)
-                  .Paint([&](Vector3 p, Vector3) {
-                      // Lamps stand low in the room.
-                      const float high = (p.y - hole.bottom) / hole.height;
-                      return Lerp(Colour{1, 1, 1, 1}, Colour{0.78f, 0.62f, 0.50f, 1}, high);
-                  }),
-              Paper);
+    prop.AddUnlit(Panel({hole.left, hole.bottom, -0.01f}, {0, hole.height, 0}, {hole.width, 0, 0}, 2, 1)
+                      .Paint([&](Vector3 p, Vector3) {
+                          // The lamps in the room stand low, so the paper is brightest at the bottom.
+                          const float high = (p.y - hole.bottom) / hole.height;
+                          return Lerp(Colour{1, 1, 1, 1}, Colour{0.78f, 0.62f, 0.50f, 1}, high);
+                      }),
+                  Paper);
     const int columns = std::max(2, static_cast<int>(std::lround(hole.width / 0.26f))), rows = 5;
     for (int i = 0; i <= columns; ++i) {
         const float x = hole.left + hole.width * i / columns, half = i % columns == 0 ? 0.04f : 0.014f;
@@ -94,7 +94,7 @@ void AddLattice(Prop& prop, const Opening& hole, Colour wood) {
     }
 }
 
-/// A railing of upright bars along x.
+/// Adds a railing of upright bars along x.
 void AddRailing(Prop& prop, float left, float right, float foot, float z, Colour wood) {
     AddBar(prop, "Smooth", {left, foot + 0.86f, z - 0.04f}, {right, foot + 0.93f, z + 0.04f}, wood);
     AddBar(prop, "Smooth", {left, foot + 0.12f, z - 0.03f}, {right, foot + 0.18f, z + 0.03f}, wood);
@@ -130,14 +130,14 @@ void AddRoof(Prop& prop, const SweptRoof& roof) {
     }
     const float ridge = roof.eaves + roof.rise;
     if (roof.ridge > 0.2f) {
-        // Its ends turn up, too.
+        // The ends of the ridge turn upwards, like the corners of the roof.
         prop.Add("Rough",
-                 Rod(Curve({{-roof.ridge - 0.25f, ridge + 0.42f, 0},
-                            {-roof.ridge + 0.3f, ridge + 0.12f, 0},
-                            {0, ridge + 0.08f, 0},
-                            {roof.ridge - 0.3f, ridge + 0.12f, 0},
-                            {roof.ridge + 0.25f, ridge + 0.42f, 0}},
-                           2),
+                 Rod(CurveThrough({{-roof.ridge - 0.25f, ridge + 0.42f, 0},
+                                   {-roof.ridge + 0.3f, ridge + 0.12f, 0},
+                                   {0, ridge + 0.08f, 0},
+                                   {roof.ridge - 0.3f, ridge + 0.12f, 0},
+                                   {roof.ridge + 0.25f, ridge + 0.42f, 0}},
+                                  2),
                      0.13f, 6),
                  roof.tiles * 1.1f);
     } else {
@@ -157,25 +157,26 @@ Prop TeaHouse(const std::string& name) {
     Prop house{name, {}};
     const float half = 5.5f, deep = 8, ground = 3.9f, top = 7.3f, out = -1.15f;
     AddShop(house, 2 * half, ground, {Trade::Tea, 0, Beam * 1.15f, {0, 0, 0, 0}, 2});
-    // The gallery on its posts.
+    // The gallery, which stands on posts.
     AddBar(house, "Smooth", {-half, ground - 0.12f, out - 0.1f}, {half, ground + 0.08f, 0.02f}, Beam, 0.02f);
-    house.Block({-half, ground - 0.12f, out - 0.1f}, {half, ground + 0.08f, 0});
-    // The lanterns that hang below its edge, for the camera.
-    house.Block({-half, ground - 0.75f, out - 0.16f}, {half, ground, out + 0.16f});
-    // The middle stays open, so that one sees the name and the door.
+    house.AddBoxCollider({-half, ground - 0.12f, out - 0.1f}, {half, ground + 0.08f, 0});
+    // Add a collider for the lanterns below the gallery's edge, so that the house also fades when they hide
+    // the player.
+    house.AddBoxCollider({-half, ground - 0.75f, out - 0.16f}, {half, ground, out + 0.16f});
+    // There is no post near the middle, so that people see the shop's name and the door.
     const float posts[] = {-half + 0.2f, -3.55f, -1.85f, 1.85f, 3.55f, half - 0.2f};
     for (size_t i = 0; i < std::size(posts); ++i) {
         const float x = posts[i];
         AddPost(house, x, out, 0, top, Lacquer, 0.10f);
-        house.Block({x - 0.14f, 0, out - 0.14f}, {x + 0.14f, top, out + 0.14f});
+        house.AddBoxCollider({x - 0.14f, 0, out - 0.14f}, {x + 0.14f, top, out + 0.14f});
         if (i + 1 == std::size(posts)) continue;
         const float next = posts[i + 1];
         AddRailing(house, x + 0.1f, next - 0.1f, ground + 0.08f, out, Lacquer);
         AddLattice(house, {x + 0.18f, ground + 0.35f, next - x - 0.36f, 2.5f}, Lacquer * 0.8f);
         house.Add(PaperLantern(0.19f, 0.23f, {1.0f, 0.42f, 0.24f, 1}),
-                  Matrix::Place({(x + next) / 2, top - 0.55f, out}, {}, Vector3::One()));
+                  Matrix::Compose({(x + next) / 2, top - 0.55f, out}, {}, Vector3::One()));
         house.Add(PaperLantern(0.15f, 0.18f, {1.0f, 0.46f, 0.26f, 1}),
-                  Matrix::Place({(x + next) / 2, ground - 0.55f, out}, {}, Vector3::One()));
+                  Matrix::Compose({(x + next) / 2, ground - 0.55f, out}, {}, Vector3::One()));
     }
     AddWall(house, "Smooth", -half, half, ground, top, {}, Beam);
     AddBar(house, "Smooth", {-half, top - 0.22f, out - 0.08f}, {half, top, out + 0.08f}, Lacquer, 0.02f);
@@ -183,8 +184,8 @@ Prop TeaHouse(const std::string& name) {
         const float turn = -90 * side;
         Prop wall;
         AddWall(wall, "Rough", -deep / 2, deep / 2, 0, top, {}, {0.80f, 0.73f, 0.62f, 1});
-        house.Add(wall,
-                  Matrix::Place({half * side, 0, deep / 2}, Quaternion::Euler({0, turn, 0}), Vector3::One()));
+        house.Add(wall, Matrix::Compose({half * side, 0, deep / 2}, Quaternion::Euler({0, turn, 0}),
+                                        Vector3::One()));
     }
     Prop roof;
     AddRoof(roof, {.halfWidth = half + 0.25f,
@@ -193,9 +194,9 @@ Prop TeaHouse(const std::string& name) {
                    .eaves = top,
                    .rise = 3.4f,
                    .lift = 0.7f});
-    house.Add(roof, Matrix::Place({0, 0, deep / 2 - 0.7f}, {}, Vector3::One()));
-    house.Block({-half, 0, 0}, {half, top + 3, deep});
-    return house.Shade(2.0f);
+    house.Add(roof, Matrix::Compose({0, 0, deep / 2 - 0.7f}, {}, Vector3::One()));
+    house.AddBoxCollider({-half, 0, 0}, {half, top + 3, deep});
+    return house.BakeOcclusion(2.0f);
 }
 
 std::array<Prop, 2> LakePavilion() {
@@ -205,19 +206,19 @@ std::array<Prop, 2> LakePavilion() {
     for (int i = 0; i < 12; ++i) {
         const float x = Lerp(-half, half, i / 12.0f);
         AddBar(pavilion, "Smooth", {x + 0.006f, -0.10f, -half}, {x + half / 6 - 0.006f, 0, half},
-               Vary(boards, static_cast<uint32_t>(i), 0.1f));
+               VaryColour(boards, static_cast<uint32_t>(i), 0.1f));
     }
     for (const float x : {-half + 0.25f, half - 0.25f}) {
         for (const float z : {-half + 0.25f, half - 0.25f}) {
             AddPost(roof, x, z, 0, top, Lacquer, 0.12f);
-            roof.Hang({x - 0.15f, 0, z - 0.15f}, {x + 0.15f, top, z + 0.15f});
+            roof.AddCameraBox({x - 0.15f, 0, z - 0.15f}, {x + 0.15f, top, z + 0.15f});
             pavilion.Add("Smooth", Rod({{x, -3.6f, z}, {x, -0.1f, z}}, 0.14f, 7), boards * 0.7f);
         }
     }
     const auto side = [&](float turn, float gap) {
         Prop edge, beams;
         const float end = half - 0.36f;
-        // One leans on the railing and looks at the water.
+        // Adds a part of the railing, and a bench in front of it.
         const auto part = [&](float from, float to) {
             AddBar(edge, "Smooth", {from, 0.40f, -half + 0.18f}, {to, 0.45f, -half + 0.62f}, boards * 1.1f,
                    0.01f);
@@ -235,7 +236,7 @@ std::array<Prop, 2> LakePavilion() {
                Lacquer);
         AddBar(beams, "Smooth", {-half, top - 0.55f, -half + 0.22f}, {half, top - 0.48f, -half + 0.28f},
                Lacquer);
-        const Matrix place = Matrix::Place({}, Quaternion::Euler({0, turn, 0}), Vector3::One());
+        const Matrix place = Matrix::Compose({}, Quaternion::Euler({0, turn, 0}), Vector3::One());
         pavilion.Add(edge, place);
         roof.Add(beams, place);
     };
@@ -250,19 +251,20 @@ std::array<Prop, 2> LakePavilion() {
                    .eaves = top,
                    .rise = Rise,
                    .lift = 0.75f});
-    // Its slopes are hollow: the upper part is narrow.
+    // The slopes are concave, so the roof is narrow at the top. Two colliders fit it better than one.
     constexpr float Eaves = half + Out, Beams = top - 0.55f, Middle = top + 0.4f * Rise;
-    roof.Hang({-Eaves, Beams, -Eaves}, {Eaves, Middle, Eaves});
-    roof.Hang({-half / 2, Middle, -half / 2}, {half / 2, top + Rise, half / 2});
-    Prop::Shade({&pavilion, &roof}, 1.6f);
+    roof.AddCameraBox({-Eaves, Beams, -Eaves}, {Eaves, Middle, Eaves});
+    roof.AddCameraBox({-half / 2, Middle, -half / 2}, {half / 2, top + Rise, half / 2});
+    Prop::BakeOcclusion({&pavilion, &roof}, 1.6f);
     pavilion.lamps.push_back({{0, 2.5f, 0}, {1.0f, 0.76f, 0.50f, 1}, 4, 8});
-    // High enough to keep everybody out of the water.
+    // Invisible walls keep people out of the water. They are too high to jump over.
     const float high = 6;
-    pavilion.Guard({-half, 0, -half}, {half, high, -half + 0.62f});
-    for (const float x : {-half, half - 0.62f}) pavilion.Guard({x, 0, -half}, {x + 0.62f, high, half});
+    pavilion.AddInvisibleWall({-half, 0, -half}, {half, high, -half + 0.62f});
+    for (const float x : {-half, half - 0.62f})
+        pavilion.AddInvisibleWall({x, 0, -half}, {x + 0.62f, high, half});
     for (const float x : {-half, FootbridgeWidth / 2})
-        pavilion.Guard({x, 0, half - 0.62f}, {x + half - FootbridgeWidth / 2, high, half});
-    pavilion.solids.push_back({.middle = {0, -0.5f, 0}, .size = {2 * half, 1, 2 * half}, .floor = true});
+        pavilion.AddInvisibleWall({x, 0, half - 0.62f}, {x + half - FootbridgeWidth / 2, high, half});
+    pavilion.colliders.push_back({.middle = {0, -0.5f, 0}, .size = {2 * half, 1, 2 * half}, .floor = true});
     return {std::move(pavilion), std::move(roof)};
 }
 
@@ -274,24 +276,24 @@ Prop Footbridge(float length) {
     for (int i = 0; i < count; ++i) {
         const float z = Lerp(-half, half, static_cast<float>(i) / count);
         AddBar(bridge, "Smooth", {-wide, -0.07f, z + 0.006f}, {wide, 0, z + length / count - 0.006f},
-               Vary(boards, static_cast<uint32_t>(i + 40), 0.1f));
+               VaryColour(boards, static_cast<uint32_t>(i + 40), 0.1f));
     }
     for (const float side : {-1.0f, 1.0f}) {
         Prop rail;
         AddRailing(rail, -half, half, 0, 0, Lacquer);
-        bridge.Add(rail, Matrix::Place({(wide - 0.08f) * side, 0, 0}, Quaternion::Euler({0, 90, 0}),
-                                       Vector3::One()));
+        bridge.Add(rail, Matrix::Compose({(wide - 0.08f) * side, 0, 0}, Quaternion::Euler({0, 90, 0}),
+                                         Vector3::One()));
         AddBar(bridge, "Smooth", {side * wide - 0.06f, -0.30f, -half}, {side * wide + 0.06f, -0.07f, half},
                boards * 0.7f);
         for (const float z : {-half * 0.4f, half * 0.5f})
             bridge.Add("Smooth",
                        Rod({{side * (wide - 0.1f), -3.6f, z}, {side * (wide - 0.1f), 0, z}}, 0.12f, 6),
                        boards * 0.7f);
-        bridge.Guard({side > 0 ? wide - 0.14f : -wide - 0.1f, 0, -half},
-                     {side > 0 ? wide + 0.1f : -wide + 0.14f, 6, half});
+        bridge.AddInvisibleWall({side > 0 ? wide - 0.14f : -wide - 0.1f, 0, -half},
+                                {side > 0 ? wide + 0.1f : -wide + 0.14f, 6, half});
     }
-    bridge.solids.push_back({.middle = {0, -0.5f, 0}, .size = {2 * wide, 1, length + 1}, .floor = true});
-    return bridge.Shade(0.8f, false);
+    bridge.colliders.push_back({.middle = {0, -0.5f, 0}, .size = {2 * wide, 1, length + 1}, .floor = true});
+    return bridge.BakeOcclusion(0.8f, false);
 }
 
 }  // namespace content

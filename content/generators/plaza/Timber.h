@@ -6,27 +6,30 @@
 
 namespace content {
 
-// Houses of wood with swept roofs, as they have stood at the lake for longer than the square.
+// Wooden buildings with curved roofs, in an older style than the other houses of the town square.
 
-/// A roof whose corners turn upwards. Its eaves form a rectangle around the origin.
+/// A roof with corners that turn upwards. Its eaves form a rectangle around the origin.
 struct SweptRoof {
     float halfWidth, halfDepth;
     /// Half the length of the ridge.
     float ridge;
+    /// Height of the eaves above the origin, and of the ridge above the eaves.
     float eaves, rise;
+    /// Height by which the corners turn upwards.
     float lift = 0.55f;
     Colour tiles{0.30f, 0.36f, 0.37f, 1}, wood{0.50f, 0.26f, 0.19f, 1};
 };
 void AddRoof(Prop& prop, const SweptRoof& roof);
 
-/// The tea house, 11 m wide, with a gallery above its windows. Looks towards z < 0 like the other houses.
+/// Returns the tea house, 11 m wide, with a gallery above its windows. It faces z < 0 like the other houses.
 Prop TeaHouse(const std::string& name);
 
-/// An open pavilion on piles in the lake, with benches along three sides, and its roof on posts. One enters
-/// from z > 0.
+/// Returns two props: an open pavilion on piles in the lake, and its roof with the posts. There are benches
+/// along all four sides, with a gap at z > 0, where people enter.
 std::array<Prop, 2> LakePavilion();
 constexpr float PavilionHalf = 3.2f;
-/// A wooden bridge along z, its middle at the origin; water on both sides.
+/// Returns a wooden bridge along z, with its middle at the origin. Invisible walls keep people out of the
+/// water on both sides.
 Prop Footbridge(float length);
 constexpr float FootbridgeWidth = 2.6f;
 

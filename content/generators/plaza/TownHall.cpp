@@ -10,11 +10,12 @@ namespace content {
 namespace {
 
 constexpr float Half = 11, Deep = 9, Arcade = 4.6f, Eaves = 9.4f;
-/// Seven bays; the middle of the first one, and from one to the next.
+/// The front is divided into seven bays: sections of equal width, each with an arch. `FirstBay` is the x of
+/// the first one's middle, `Bay` the distance from one to the next.
 constexpr int Bays = 7;
 constexpr float FirstBay = -8.85f, Bay = 2.95f;
 
-/// Fills the upper corners of an opening, so that it ends in half a circle.
+/// Turns an opening into an arch: fills its upper corners, so that the top is a semicircle.
 void AddArch(Prop& prop, const Opening& hole, Colour colour) {
     const float radius = hole.width / 2, x = hole.left + radius, top = hole.bottom + hole.height,
                 y = top - radius;
@@ -24,10 +25,10 @@ void AddArch(Prop& prop, const Opening& hole, Colour colour) {
         corner.Add({x + side * radius, top, 0});
         for (int i = 0; i <= Pieces; ++i) {
             const float turn = 1.5707963f * i / Pieces;
-            const Vector3 place{x + side * radius * std::cos(turn), y + radius * std::sin(turn), 0};
-            corner.Add(place);
-            under.Add(place);
-            under.Add(place + Vector3{0, 0, 0.45f});
+            const Vector3 position{x + side * radius * std::cos(turn), y + radius * std::sin(turn), 0};
+            corner.Add(position);
+            under.Add(position);
+            under.Add(position + Vector3{0, 0, 0.45f});
         }
         for (uint32_t i = 1; i <= Pieces; ++i) {
             corner.AddTriangle(0, i, i + 1);
@@ -37,8 +38,8 @@ void AddArch(Prop& prop, const Opening& hole, Colour colour) {
             corner.Flip();
             under.Flip();
         }
-        prop.Add("Rough", corner.Smooth(), colour);
-        prop.Add("Rough", under.Smooth(), Trim);
+        prop.Add("Rough", corner.ComputeNormals(), colour);
+        prop.Add("Rough", under.ComputeNormals(), Trim);
     }
     // A moulding around the arch.
     Surface moulding;
@@ -52,10 +53,10 @@ void AddArch(Prop& prop, const Opening& hole, Colour colour) {
         moulding.AddQuad(last, here, here + 1, last + 1);
         moulding.AddQuad(last + 1, here + 1, here + 2, last + 2);
     }
-    prop.Add("Rough", moulding.Smooth(40).Paint(Colour::White()), Trim);
+    prop.Add("Rough", moulding.ComputeNormals(40).Paint(Colour::White()), Trim);
 }
 
-/// Seven arches with lit doors and windows behind them.
+/// Adds seven arches, with lit doors and windows behind them.
 void AddArcade(Prop& hall) {
     std::vector<Opening> arches, doors;
     for (int i = 0; i < Bays; ++i) {
@@ -65,36 +66,38 @@ void AddArcade(Prop& hall) {
     Prop side, inner;
     AddWall(side, "Rough", -Half, Half, 0, Arcade, arches, HallWall);
     for (const Opening& arch : arches) AddArch(side, arch, HallWall);
-    hall.Add(side, Matrix::Place({}, {}, Vector3::One()));
-    // Who walks there sees its other side, as far away as both sides' openings are deep.
-    hall.Add(side, Matrix::Place({0, 0, 2 * WallDepth}, Quaternion::Euler({0, 180, 0}), Vector3::One()));
+    hall.Add(side, Matrix::Compose({}, {}, Vector3::One()));
+    // Add the same wall again, turned by 180 degrees, for people who walk behind the arches. Its openings
+    // meet those of the front, so the distance between the two walls is twice the depth of an opening.
+    hall.Add(side, Matrix::Compose({0, 0, 2 * WallDepth}, Quaternion::Euler({0, 180, 0}), Vector3::One()));
     AddWall(inner, "Rough", -Half, Half, 0, Arcade, doors, HallWall * 0.95f);
     for (size_t i = 0; i < doors.size(); ++i)
-        AddWindow(inner, doors[i], static_cast<int>(i * 2 % DarkWindow), {0.34f, 0.26f, 0.22f, 1}, 2, 4);
-    hall.Add(inner, Matrix::Place({0, 0, 2.0f}, {}, Vector3::One()));
+        AddWindow(inner, doors[i], static_cast<int>(i * 2 % FirstDarkWindow), {0.34f, 0.26f, 0.22f, 1}, 2, 4);
+    hall.Add(inner, Matrix::Compose({0, 0, 2.0f}, {}, Vector3::One()));
     hall.Add("Rough", Panel({-Half, Arcade - 0.3f, 0.1f}, {2 * Half, 0, 0}, {0, 0, 2}, 8, 1), Trim);
     hall.Add("Rough", Panel({-Half, 0.01f, 0}, {0, 0, 2}, {2 * Half, 0, 0}, 1, 8), Trim * 0.8f);
     for (const float end : {-1.0f, 1.0f}) {
-        // A little inside: what stands right behind it would come through.
+        // Move the end walls inwards a little. Otherwise, the walls of the houses next to them would show
+        // through.
         Surface wall = Panel({(Half - 0.02f) * end, 0, 0}, {0, Arcade, 0}, {0, 0, 2}, 2, 1);
         hall.Add("Rough", end > 0 ? wall.Flip() : wall, HallWall * 0.95f);
     }
     for (int i = 1; i < Bays; ++i) AddWallLamp(hall, FirstBay + (i - 0.5f) * Bay, 2.2f);
 }
 
-void AddHallFloor(Prop& hall) {
+void AddUpperFloor(Prop& hall) {
     std::vector<Opening> holes;
     for (int i = 0; i < Bays; ++i) holes.push_back({FirstBay + i * Bay - 0.6f, Arcade + 0.9f, 1.2f, 2.9f});
     AddWall(hall, "Rough", -Half, Half, Arcade, Eaves, holes, HallWall);
     for (size_t i = 0; i < holes.size(); ++i) {
-        AddWindow(hall, holes[i], static_cast<int>((i * 3 + 1) % DarkWindow), Trim, 2, 4);
+        AddWindow(hall, holes[i], static_cast<int>((i * 3 + 1) % FirstDarkWindow), Trim, 2, 4);
         AddBar(hall, "Rough", {holes[i].left - 0.2f, holes[i].bottom - 0.12f, -0.12f},
                {holes[i].left + 1.4f, holes[i].bottom, 0.02f}, Trim, 0.02f);
         hall.Add("Rough",
-                 Plate({{holes[i].left - 0.18f, holes[i].bottom + 2.98f},
-                        {holes[i].left + 0.6f, holes[i].bottom + 3.34f},
-                        {holes[i].left + 1.38f, holes[i].bottom + 2.98f}},
-                       0, -0.10f),
+                 Extrude({{holes[i].left - 0.18f, holes[i].bottom + 2.98f},
+                          {holes[i].left + 0.6f, holes[i].bottom + 3.34f},
+                          {holes[i].left + 1.38f, holes[i].bottom + 2.98f}},
+                         0, -0.10f),
                  Trim);
     }
     AddBar(hall, "Rough", {-Half - 0.1f, Arcade - 0.10f, -0.16f}, {Half + 0.1f, Arcade + 0.14f, 0.02f}, Trim,
@@ -111,26 +114,27 @@ void AddHallFloor(Prop& hall) {
         hall.Add("Rough", side > 0 ? wall : wall.Flip(), HallWall * 0.95f);
     }
     hall.Add("Rough", Panel({Half, 0, Deep}, {0, Eaves, 0}, {-2 * Half, 0, 0}), HallWall * 0.95f);
-    // Four slopes of copper.
+    // The roof, with four slopes of copper.
     const float y = Eaves + 0.25f, ridge = y + 2.7f, in = 4.0f;
     Surface roof;
-    for (const Vector3& place : {Vector3{-Half - 0.2f, y, -0.3f}, Vector3{Half + 0.2f, y, -0.3f},
-                                 Vector3{Half + 0.2f, y, Deep + 0.2f}, Vector3{-Half - 0.2f, y, Deep + 0.2f},
-                                 Vector3{-Half + in, ridge, Deep / 2}, Vector3{Half - in, ridge, Deep / 2}})
-        roof.Add(place);
+    for (const Vector3& position :
+         {Vector3{-Half - 0.2f, y, -0.3f}, Vector3{Half + 0.2f, y, -0.3f},
+          Vector3{Half + 0.2f, y, Deep + 0.2f}, Vector3{-Half - 0.2f, y, Deep + 0.2f},
+          Vector3{-Half + in, ridge, Deep / 2}, Vector3{Half - in, ridge, Deep / 2}})
+        roof.Add(position);
     roof.AddQuad(0, 4, 5, 1);
     roof.AddTriangle(1, 5, 2);
     roof.AddQuad(2, 5, 4, 3);
     roof.AddTriangle(3, 4, 0);
-    hall.Add("Rough", roof.Smooth(20).Paint(Colour::White()), Copper);
+    hall.Add("Rough", roof.ComputeNormals(20).Paint(Colour::White()), Copper);
 }
 
-/// A disc of light with hands and twelve strokes, on a wall that looks towards z < 0.
+/// Returns a clock for a wall that faces z < 0: a bright disc with twelve strokes and two hands.
 Prop ClockFace() {
     Prop clock;
-    const auto upright = Matrix::Place({}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
+    const auto upright = Matrix::Compose({}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
     constexpr int Sides = 24;
-    clock.Glow(Lathe({{1.02f, 0.02f}, {0, 0.03f}}, Sides).Transform(upright), Lit);
+    clock.AddUnlit(Lathe({{1.02f, 0.02f}, {0, 0.03f}}, Sides).Transform(upright), Lit);
     clock.Add("Rough",
               Lathe({{1.26f, 0}, {1.26f, 0.12f}, {1.16f, 0.17f}, {1.02f, 0.10f}, {1.02f, 0.02f}}, Sides, 40)
                   .Transform(upright),
@@ -139,11 +143,11 @@ Prop ClockFace() {
         const Quaternion turned = Quaternion::Euler({0, 0, turn});
         clock.Add("Flat",
                   Slab({-half, from, -0.07f}, {half, to, -0.045f})
-                      .Transform(Matrix::Place({}, turned, Vector3::One())),
+                      .Transform(Matrix::Compose({}, turned, Vector3::One())),
                   BlackIron);
     };
     for (int hour = 0; hour < 12; ++hour) stroke(hour * 30.0f, 0.78f, 0.94f, hour % 3 == 0 ? 0.045f : 0.022f);
-    // Twenty past seven. Seen from the front, x runs to the left.
+    // The hands show 4:40. Seen from the front, angles run counterclockwise.
     stroke(220, -0.10f, 0.52f, 0.045f);
     stroke(120, -0.14f, 0.80f, 0.028f);
     return clock;
@@ -155,8 +159,8 @@ void AddTower(Prop& hall) {
     for (int side = 0; side < 4; ++side) {
         Prop face;
         const Quaternion turned = Quaternion::Euler({0, 90.0f * side, 0});
-        const Matrix place = Matrix::Place(turned * Vector3{0, 0, -half}, turned, Vector3::One());
-        // Nobody gets behind the hall.
+        const Matrix place = Matrix::Compose(turned * Vector3{0, 0, -half}, turned, Vector3::One());
+        // The back of the tower has no clock, since nobody gets behind the town hall.
         if (side == 2) {
             AddWall(face, "Rough", -half, half, bottom, top, {}, HallWall);
             tower.Add(face, place);
@@ -169,7 +173,7 @@ void AddTower(Prop& hall) {
             AddBar(face, "Rough", {x, bottom, -0.06f}, {x + 0.3f, top, 0.02f}, Trim, 0.015f);
         AddBar(face, "Rough", {-half - 0.12f, top - 2.65f, -0.14f}, {half + 0.12f, top - 2.45f, 0.02f}, Trim,
                0.02f);
-        face.Add(ClockFace(), Matrix::Place({0, top - 4.05f, -0.02f}, {}, Vector3::One()));
+        face.Add(ClockFace(), Matrix::Compose({0, top - 4.05f, -0.02f}, {}, Vector3::One()));
         tower.Add(face, place);
     }
     AddBar(tower, "Rough", {-half - 0.3f, top, -half - 0.3f}, {half + 0.3f, top + 0.35f, half + 0.3f}, Trim,
@@ -184,7 +188,7 @@ void AddTower(Prop& hall) {
                      {0.06f, top + 6.4f},
                      {0, top + 6.4f}},
                     8, 25)
-                  .Transform(Matrix::Place({}, Quaternion::Euler({0, 22.5f, 0}), {0.95f, 1, 0.95f})),
+                  .Transform(Matrix::Compose({}, Quaternion::Euler({0, 22.5f, 0}), {0.95f, 1, 0.95f})),
               Copper);
     tower.Add("Flat",
               Lathe({{0.03f, top + 6.3f},
@@ -196,7 +200,7 @@ void AddTower(Prop& hall) {
                      {0, top + 7.9f}},
                     8, 50),
               {0.86f, 0.70f, 0.40f, 1});
-    hall.Add(tower, Matrix::Place({0, 0, middle}, {}, Vector3::One()));
+    hall.Add(tower, Matrix::Compose({0, 0, middle}, {}, Vector3::One()));
 }
 
 }  // namespace
@@ -204,18 +208,19 @@ void AddTower(Prop& hall) {
 Prop TownHall() {
     Prop hall{"TownHall", {}};
     AddArcade(hall);
-    AddHallFloor(hall);
+    AddUpperFloor(hall);
     AddTower(hall);
     AddTownName(hall, {0, Arcade + 0.50f, -0.10f}, 6.6f);
-    // One may walk below the arches.
-    hall.Block({-Half, 0, 2}, {Half, 17, Deep});
-    hall.Block({-Half, 3.55f, 0}, {Half, 17, 2});
-    for (const float x : {-Half, Half - 0.1f}) hall.Block({x, 0, 0}, {x + 0.1f, 3.55f, 2});
+    // People can walk below the arches, so the colliders leave this space free.
+    hall.AddBoxCollider({-Half, 0, 2}, {Half, 17, Deep});
+    hall.AddBoxCollider({-Half, 3.55f, 0}, {Half, 17, 2});
+    for (const float x : {-Half, Half - 0.1f}) hall.AddBoxCollider({x, 0, 0}, {x + 0.1f, 3.55f, 2});
     for (int i = 0; i <= Bays; ++i) {
         const float x = FirstBay + (i - 0.5f) * Bay, half = Bay / 2 - 1;
-        hall.Block({i == 0 ? -Half : x - half, 0, 0}, {i == Bays ? Half : x + half, 3.55f, 2 * WallDepth});
+        hall.AddBoxCollider({i == 0 ? -Half : x - half, 0, 0},
+                            {i == Bays ? Half : x + half, 3.55f, 2 * WallDepth});
     }
-    return hall.Shade(2.5f);
+    return hall.BakeOcclusion(2.5f);
 }
 
 }  // namespace content

@@ -1,4 +1,4 @@
-// What stands in the shops: a few simple things for each trade, seen through its windows.
+// The goods in the shops: a few simple things for each trade, as seen through the windows.
 
 #include <algorithm>
 #include <cmath>
@@ -13,73 +13,76 @@ namespace content {
 
 namespace {
 
-/// Where things stand that are to be seen first: on a step right behind the panes.
+/// Height and depth of a step right behind the shop's windows. It is for the goods that people should see
+/// first.
 constexpr float StepHigh = 0.52f, StepDepth = 0.55f;
 
 struct Row {
     float left, right, foot, high, front;
 };
 
-/// Boards along the back wall, with something on each of them.
+/// Adds shelves along the back wall. `fill` is called for each row, to put something there.
 template <typename Fill>
-void Shelves(Room& room, float left, float right, float foot, float top, int rows, Colour wood, Fill&& fill) {
+void AddShelves(Room& room, float left, float right, float foot, float top, int rows, Colour wood,
+                Fill&& fill) {
     const float high = (top - foot) / rows, front = room.depth - 0.34f;
     for (int row = 0; row <= rows; ++row) {
         const float y = foot + high * row;
-        room.Box({left, y - 0.03f, front}, {right, y, room.depth}, wood);
+        room.AddBox({left, y - 0.03f, front}, {right, y, room.depth}, wood);
         if (row < rows) fill(Row{left + 0.05f, right - 0.05f, y, high - 0.03f, front + 0.04f}, row);
     }
     for (const float x : {left, right - 0.04f})
-        room.Box({x, foot, front}, {x + 0.04f, top, room.depth}, wood);
+        room.AddBox({x, foot, front}, {x + 0.04f, top, room.depth}, wood);
 }
 
-/// A low stage along the windows.
+/// Adds a step right behind the windows, on which the shop shows its goods.
 void AddStep(Room& room, Colour wood) {
-    room.Box({room.left, 0, 0.02f}, {room.right, StepHigh, StepDepth}, wood);
+    room.AddBox({room.left, 0, 0.02f}, {room.right, StepHigh, StepDepth}, wood);
 }
 
-/// Round enough to be seen through a pane.
+/// Returns a coarse ball, which looks round enough through the shop's windows.
 Surface Ball(Vector3 middle, Vector3 radii, int sides = 5) {
     return Lathe({{0, -1}, {0.92f, -0.36f}, {0.92f, 0.36f}, {0, 1}}, sides, 180)
-        .Transform(Matrix::Place(middle, {}, radii));
+        .Transform(Matrix::Compose(middle, {}, radii));
 }
 
-/// A petal, or a whole small flower: one leaf that looks out of the window.
+/// Adds a petal or a whole small flower: one rectangle that faces the shop's windows.
 void AddPetal(Room& room, Vector3 at, float size, Colour colour) {
     Surface petal = Panel({-1, -1, 0}, {0, 2, 0.8f}, {2, 0, 0});
     room.Add(
-        petal.Transform(Matrix::Place(at, Quaternion::Euler({0, 0, 45}), Vector3::One() * (size * 0.8f))),
+        petal.Transform(Matrix::Compose(at, Quaternion::Euler({0, 0, 45}), Vector3::One() * (size * 0.8f))),
         colour);
 }
 
 void AddPot(Room& room, Vector3 foot, float size, Colour clay) {
     room.Add(Lathe({{0.5f, 0}, {0.80f, 0.45f}, {0.55f, 0.86f}, {0.14f, 0.97f}, {0, 1.14f}}, 8, 50)
-                 .Transform(Matrix::Place(foot, {}, Vector3::One() * size)),
+                 .Transform(Matrix::Compose(foot, {}, Vector3::One() * size)),
              clay);
 }
 
 void AddCup(Room& room, Vector3 foot, Colour colour, float size = 0.05f) {
     room.Add(Lathe({{0.45f, 0}, {1, 1.1f}, {0, 0.8f}}, 6, 50)
-                 .Transform(Matrix::Place(foot, {}, Vector3::One() * size)),
+                 .Transform(Matrix::Compose(foot, {}, Vector3::One() * size)),
              colour);
 }
 
 void AddPlant(Room& room, Vector3 foot, float size, uint32_t seed) {
     Dice dice(seed);
     room.Add(Lathe({{0.20f, 0}, {0.28f, 0.36f}, {0.22f, 0.36f}, {0, 0.32f}}, 7, 50)
-                 .Transform(Matrix::Place(foot, {}, Vector3::One() * size)),
+                 .Transform(Matrix::Compose(foot, {}, Vector3::One() * size)),
              Clay);
     for (int i = 0; i < 5; ++i) {
         const Vector3 at{dice.Next(-0.25f, 0.25f), dice.Next(0.55f, 1.05f), dice.Next(-0.2f, 0.2f)};
-        room.Add(Ball(foot + at * size, Vector3{0.24f, 0.20f, 0.24f} * size, 6), Vary(Green, seed + i, 0.2f));
+        room.Add(Ball(foot + at * size, Vector3{0.24f, 0.20f, 0.24f} * size, 6),
+                 VaryColour(Green, seed + i, 0.2f));
     }
 }
 
-/// On a cord from the ceiling.
+/// Adds a paper lantern on a cord from the ceiling.
 void AddLantern(Room& room, Vector3 middle, float radius, float tall, Colour paper) {
     room.Add(PaperLantern(radius, tall, paper), middle);
-    room.Card(middle + Vector3{-0.006f, tall, 0}, 0.012f, std::max(room.height - middle.y - tall, 0.01f),
-              Ink);
+    room.AddCard(middle + Vector3{-0.006f, tall, 0}, 0.012f, std::max(room.height - middle.y - tall, 0.01f),
+                 Ink);
 }
 
 void AddBooks(Room& room, const Row& row, Dice& dice, float thick) {
@@ -88,10 +91,10 @@ void AddBooks(Room& room, const Row& row, Dice& dice, float thick) {
                              {0.80f, 0.46f, 0.22f, 1}};
     for (float x = row.left; x < row.right - thick;) {
         const float wide = dice.Next(0.7f, 1.3f) * thick, high = row.high * dice.Next(0.62f, 0.90f);
-        // A gap now and then: somebody reads.
+        // Leave a gap now and then, as if somebody had taken out a book.
         if (dice.Next(0, 1) > 0.05f)
-            room.Card({x, row.foot, row.front + dice.Next(0, 0.04f)}, wide * 0.94f, high,
-                      covers[dice.Pick(7)]);
+            room.AddCard({x, row.foot, row.front + dice.Next(0, 0.04f)}, wide * 0.94f, high,
+                         covers[dice.Pick(7)]);
         x += wide;
     }
 }
@@ -104,11 +107,12 @@ void FurnishTea(Room& room, Dice& dice) {
                            {0.20f, 0.34f, 0.30f, 1},
                            {0.88f, 0.72f, 0.42f, 1},
                            {0.22f, 0.20f, 0.24f, 1}};
-    Shelves(room, room.left + 0.3f, room.right - 0.3f, 0.55f, 2.65f, 5, Walnut, [&](const Row& row, int) {
+    AddShelves(room, room.left + 0.3f, room.right - 0.3f, 0.55f, 2.65f, 5, Walnut, [&](const Row& row, int) {
         for (float x = row.left; x < row.right - 0.2f; x += dice.Next(0.22f, 0.36f)) {
             const float high = row.high * dice.Next(0.5f, 0.78f);
-            room.Card({x, row.foot, row.front}, 0.17f, high, tins[dice.Pick(4)]);
-            room.Card({x + 0.035f, row.foot + high * 0.25f, row.front - 0.004f}, 0.09f, high * 0.45f, Linen);
+            room.AddCard({x, row.foot, row.front}, 0.17f, high, tins[dice.Pick(4)]);
+            room.AddCard({x + 0.035f, row.foot + high * 0.25f, row.front - 0.004f}, 0.09f, high * 0.45f,
+                         Linen);
         }
     });
     for (float x = room.left + 0.6f; x < room.right - 0.4f; x += 1.15f) {
@@ -122,20 +126,20 @@ void FurnishTea(Room& room, Dice& dice) {
 
 void FurnishBooks(Room& room, Dice& dice) {
     AddStep(room, Oak);
-    Shelves(room, room.left + 0.15f, room.right - 0.15f, 0.35f, 2.75f, 6, Oak,
-            [&](const Row& row, int) { AddBooks(room, row, dice, 0.095f); });
+    AddShelves(room, room.left + 0.15f, room.right - 0.15f, 0.35f, 2.75f, 6, Oak,
+               [&](const Row& row, int) { AddBooks(room, row, dice, 0.095f); });
     for (float x = room.left + 0.4f; x < room.right - 0.5f; x += 0.85f) {
         float y = StepHigh;
         for (int i = 0; i < 3 + static_cast<int>(dice.Pick(4)); ++i) {
             const float thick = dice.Next(0.03f, 0.06f), shift = dice.Next(-0.03f, 0.03f);
-            room.Box({x + shift, y, 0.14f}, {x + 0.26f + shift, y + thick, 0.36f},
-                     Vary({0.66f, 0.42f, 0.32f, 1}, static_cast<int>(x * 31 + i), 0.5f));
+            room.AddBox({x + shift, y, 0.14f}, {x + 0.26f + shift, y + thick, 0.36f},
+                        VaryColour({0.66f, 0.42f, 0.32f, 1}, static_cast<int>(x * 31 + i), 0.5f));
             y += thick;
         }
-        // One stands open on top, its face to the street.
+        // One book stands on top of the pile, with its cover towards the street.
         Surface cover = Panel({-0.09f, 0, 0}, {0, 0.24f, 0.07f}, {0.18f, 0, 0});
         room.Add(cover.Move({x + 0.13f, y, 0.20f}),
-                 Vary({0.80f, 0.62f, 0.44f, 1}, static_cast<int>(x * 77), 0.6f));
+                 VaryColour({0.80f, 0.62f, 0.44f, 1}, static_cast<int>(x * 77), 0.6f));
     }
 }
 
@@ -154,8 +158,8 @@ void FurnishLanterns(Room& room, Dice& dice) {
                    radius * (tall ? 1.7f : 0.85f), papers[dice.Pick(5)]);
     }
     for (float x = room.left + 0.8f; x < room.right; x += 1.4f)
-        room.Light({x, 1.8f, 0.9f}, {1.0f, 0.55f, 0.32f, 1});
-    // Bamboo and paper for the next ones.
+        room.AddLight({x, 1.8f, 0.9f}, {1.0f, 0.55f, 0.32f, 1});
+    // Bamboo sticks, from which lanterns are made.
     for (float x = room.left + 0.5f; x < room.right - 0.4f; x += 1.3f) {
         for (int i = 0; i < 3; ++i)
             room.Add(Rod({{x + i * 0.05f, StepHigh + 0.03f, 0.15f},
@@ -168,16 +172,18 @@ void FurnishLanterns(Room& room, Dice& dice) {
 void FurnishBread(Room& room, Dice& dice) {
     AddStep(room, Oak);
     const auto crust = [&] {
-        return Vary({0.84f, 0.55f, 0.28f, 1}, static_cast<uint32_t>(dice.Next(0, 9999)), 0.22f);
+        return VaryColour({0.84f, 0.55f, 0.28f, 1}, static_cast<uint32_t>(dice.Next(0, 9999)), 0.22f);
     };
-    Shelves(room, room.left + 0.2f, room.right - 0.2f, 0.75f, 2.45f, 3, Oak, [&](const Row& row, int number) {
-        for (float x = row.left + 0.14f; x < row.right - 0.15f; x += 0.40f) {
-            const Vector3 radii = number == 2 ? Vector3{0.07f, 0.17f, 0.07f} : Vector3{0.14f, 0.09f, 0.12f};
-            room.Add(Ball({x, row.foot + radii.y * 0.9f, row.front + 0.15f}, radii, 6), crust());
-        }
-    });
+    AddShelves(room, room.left + 0.2f, room.right - 0.2f, 0.75f, 2.45f, 3, Oak,
+               [&](const Row& row, int number) {
+                   for (float x = row.left + 0.14f; x < row.right - 0.15f; x += 0.40f) {
+                       const Vector3 radii =
+                           number == 2 ? Vector3{0.07f, 0.17f, 0.07f} : Vector3{0.14f, 0.09f, 0.12f};
+                       room.Add(Ball({x, row.foot + radii.y * 0.9f, row.front + 0.15f}, radii, 6), crust());
+                   }
+               });
     for (float x = room.left + 0.5f; x < room.right - 0.4f; x += 1.05f) {
-        // A cake on its stand, then a basket.
+        // Cakes on stands, and baskets between them.
         room.Add(
             Lathe({{0.10f, 0}, {0.02f, 0.04f}, {0.02f, 0.16f}, {0.19f, 0.18f}, {0.19f, 0.195f}, {0, 0.195f}},
                   8, 50)
@@ -204,26 +210,27 @@ void FurnishFlowers(Room& room, Dice& dice) {
                              {0.72f, 0.50f, 0.80f, 1}, {0.94f, 0.34f, 0.28f, 1}, {0.98f, 0.68f, 0.62f, 1}};
     for (int tier = 0; tier < 3; ++tier) {
         const float foot = 0.30f + 0.38f * tier, z = 0.30f + 0.50f * tier;
-        room.Box({room.left, 0, z - 0.22f}, {room.right, foot, z + 0.28f}, Walnut);
+        room.AddBox({room.left, 0, z - 0.22f}, {room.right, foot, z + 0.28f}, Walnut);
         for (float x = room.left + 0.28f + 0.2f * (tier % 2); x < room.right - 0.2f; x += 0.60f) {
             room.Add(Lathe({{0.09f, 0}, {0.13f, 0.26f}}, 6, 50).Move({x, foot, z}), {0.62f, 0.66f, 0.64f, 1});
             const size_t kind = dice.Pick(6);
             room.Add(Ball({x, foot + 0.36f, z}, {0.17f, 0.15f, 0.15f}),
-                     Vary(Green, static_cast<uint32_t>(kind), 0.2f));
+                     VaryColour(Green, static_cast<uint32_t>(kind), 0.2f));
             for (int i = 0; i < 11; ++i) {
                 const float turn = dice.Next(0, 6.28f), out = dice.Next(0.04f, 0.20f);
                 AddPetal(room,
                          {x + out * std::cos(turn), foot + 0.43f + 0.8f * out * std::sin(turn),
                           z - 0.20f + 0.5f * out},
-                         dice.Next(0.035f, 0.055f), Vary(petals[kind], static_cast<uint32_t>(i), 0.14f));
+                         dice.Next(0.035f, 0.055f),
+                         VaryColour(petals[kind], static_cast<uint32_t>(i), 0.14f));
             }
         }
     }
-    // Something green hangs from the ceiling.
+    // Green plants hang from the ceiling.
     for (float x = room.left + 0.6f; x < room.right; x += 1.3f) {
         for (int i = 0; i < 4; ++i) {
             room.Add(Ball({x + dice.Next(-0.15f, 0.15f), 2.45f - 0.14f * i, 0.7f}, {0.16f, 0.12f, 0.16f}),
-                     Vary(Green, static_cast<uint32_t>(i), 0.2f));
+                     VaryColour(Green, static_cast<uint32_t>(i), 0.2f));
         }
     }
 }
@@ -234,45 +241,45 @@ void FurnishRecords(Room& room, Dice& dice) {
                               {0.92f, 0.88f, 0.80f, 1}, {0.30f, 0.24f, 0.40f, 1}, {0.52f, 0.64f, 0.46f, 1}};
     const auto sleeve = [&](Vector3 low, float size) {
         const size_t colour = dice.Pick(6);
-        room.Card(low, size, size, sleeves[colour]);
+        room.AddCard(low, size, size, sleeves[colour]);
         const float in = size * dice.Next(0.12f, 0.3f);
-        room.Card(low + Vector3{in, in, -0.004f}, size - 2 * in, size * dice.Next(0.2f, 0.5f),
-                  sleeves[(colour + 1 + dice.Pick(5)) % 6]);
+        room.AddCard(low + Vector3{in, in, -0.004f}, size - 2 * in, size * dice.Next(0.2f, 0.5f),
+                     sleeves[(colour + 1 + dice.Pick(5)) % 6]);
     };
     for (int row = 0; row < 4; ++row) {
         for (float x = room.left + 0.3f; x < room.right - 0.4f; x += 0.42f)
             sleeve({x, 1.05f + row * 0.42f, room.depth - 0.03f}, 0.34f);
     }
     for (float x = room.left + 0.35f; x < room.right - 0.6f; x += 0.95f) {
-        room.Box({x, StepHigh, 0.14f}, {x + 0.42f, StepHigh + 0.20f, 0.50f}, Oak);
+        room.AddBox({x, StepHigh, 0.14f}, {x + 0.42f, StepHigh + 0.20f, 0.50f}, Oak);
         for (int i = 0; i < 5; ++i)
             sleeve({x + 0.04f, StepHigh + 0.04f + 0.012f * i, 0.17f + 0.06f * i}, 0.34f);
     }
-    // The horn that everybody stops for.
+    // A gramophone with a big horn, which catches the eye.
     const float x = (room.left + room.right) / 2 + 0.9f;
-    room.Box({x - 0.18f, 0.9f, 0.95f}, {x + 0.18f, 1.10f, 1.30f}, Walnut);
-    room.Box({x - 0.30f, 0, 0.85f}, {x + 0.30f, 0.9f, 1.40f}, Walnut * 0.8f);
+    room.AddBox({x - 0.18f, 0.9f, 0.95f}, {x + 0.18f, 1.10f, 1.30f}, Walnut);
+    room.AddBox({x - 0.30f, 0, 0.85f}, {x + 0.30f, 0.9f, 1.40f}, Walnut * 0.8f);
     room.Add(
         Lathe({{0.02f, 0}, {0.04f, 0.25f}, {0.10f, 0.42f}, {0.26f, 0.56f}, {0.20f, 0.55f}, {0.05f, 0.40f}},
               10, 180)
-            .Transform(Matrix::Place({x, 1.15f, 1.15f}, Quaternion::Euler({-58, 0, 0}), Vector3::One())),
+            .Transform(Matrix::Compose({x, 1.15f, 1.15f}, Quaternion::Euler({-58, 0, 0}), Vector3::One())),
         Brass);
 }
 
 void FurnishCoffee(Room& room, Dice& dice) {
-    room.Box({room.left + 0.5f, 0, 1.20f}, {room.right - 0.5f, 1.05f, 1.75f}, Walnut);
-    room.Box({room.left + 0.44f, 1.05f, 1.14f}, {room.right - 0.44f, 1.10f, 1.80f}, Oak);
+    room.AddBox({room.left + 0.5f, 0, 1.20f}, {room.right - 0.5f, 1.05f, 1.75f}, Walnut);
+    room.AddBox({room.left + 0.44f, 1.05f, 1.14f}, {room.right - 0.44f, 1.10f, 1.80f}, Oak);
     const float x = room.left + room.Width() * 0.38f;
-    room.Box({x, 1.10f, 1.30f}, {x + 0.85f, 1.52f, 1.70f}, {0.80f, 0.78f, 0.74f, 1});
-    room.Box({x + 0.06f, 1.18f, 1.27f}, {x + 0.79f, 1.34f, 1.30f}, Ink);
+    room.AddBox({x, 1.10f, 1.30f}, {x + 0.85f, 1.52f, 1.70f}, {0.80f, 0.78f, 0.74f, 1});
+    room.AddBox({x + 0.06f, 1.18f, 1.27f}, {x + 0.79f, 1.34f, 1.30f}, Ink);
     for (int i = 0; i < 6; ++i) AddCup(room, {x + 0.1f + 0.13f * i, 1.52f, 1.45f}, Porcelain, 0.045f);
-    // The board with today's beans.
-    room.Card({room.left + 0.6f, 1.75f, room.depth - 0.04f}, 1.7f, 0.95f, Oak);
-    room.Card({room.left + 0.65f, 1.80f, room.depth - 0.05f}, 1.6f, 0.85f, Ink);
+    // A board with today's coffee beans.
+    room.AddCard({room.left + 0.6f, 1.75f, room.depth - 0.04f}, 1.7f, 0.95f, Oak);
+    room.AddCard({room.left + 0.65f, 1.80f, room.depth - 0.05f}, 1.6f, 0.85f, Ink);
     for (int i = 0; i < 6; ++i)
-        room.Card({room.left + 0.78f, 2.48f - 0.115f * i, room.depth - 0.06f}, dice.Next(0.6f, 1.3f), 0.035f,
-                  Linen);
-    Shelves(room, room.left + 2.6f, room.right - 0.4f, 1.45f, 2.55f, 3, Oak, [&](const Row& row, int) {
+        room.AddCard({room.left + 0.78f, 2.48f - 0.115f * i, room.depth - 0.06f}, dice.Next(0.6f, 1.3f),
+                     0.035f, Linen);
+    AddShelves(room, room.left + 2.6f, room.right - 0.4f, 1.45f, 2.55f, 3, Oak, [&](const Row& row, int) {
         for (float at = row.left + 0.1f; at < row.right - 0.1f; at += 0.27f)
             AddCup(room, {at, row.foot, row.front + 0.1f}, dice.Next(0, 1) > 0.6f ? Clay : Porcelain, 0.07f);
     });
@@ -283,8 +290,8 @@ void FurnishCoffee(Room& room, Dice& dice) {
 }
 
 void FurnishNoodles(Room& room, Dice& dice) {
-    room.Box({room.left + 0.2f, 0, 0.95f}, {room.right - 0.2f, 1.00f, 1.45f}, {0.56f, 0.20f, 0.14f, 1});
-    room.Box({room.left + 0.15f, 1.00f, 0.88f}, {room.right - 0.15f, 1.05f, 1.50f}, Oak);
+    room.AddBox({room.left + 0.2f, 0, 0.95f}, {room.right - 0.2f, 1.00f, 1.45f}, {0.56f, 0.20f, 0.14f, 1});
+    room.AddBox({room.left + 0.15f, 1.00f, 0.88f}, {room.right - 0.15f, 1.05f, 1.50f}, Oak);
     for (float x = room.left + 0.5f; x < room.right - 0.3f; x += 0.72f) {
         if (dice.Next(0, 1) > 0.55f) {
             room.Add(Lathe({{0.20f, 0}, {0.22f, 0.30f}, {0.20f, 0.31f}, {0, 0.28f}}, 10, 50)
@@ -296,20 +303,20 @@ void FurnishNoodles(Room& room, Dice& dice) {
                        i % 2 ? Porcelain : Colour{0.30f, 0.42f, 0.56f, 1}, 0.11f);
         }
     }
-    // What there is to eat, on red strips.
+    // The menu, on red strips of paper.
     for (float x = room.left + 0.35f; x < room.right - 0.3f; x += 0.26f) {
         const float high = dice.Next(0.48f, 0.56f);
-        room.Card({x, 2.62f - high, room.depth - 0.05f}, 0.15f, high, Red);
+        room.AddCard({x, 2.62f - high, room.depth - 0.05f}, 0.15f, high, Red);
         for (int i = 0; i < 3; ++i)
-            room.Card({x + 0.045f, 2.50f - 0.13f * i, room.depth - 0.06f}, 0.06f, 0.07f,
-                      {0.98f, 0.84f, 0.50f, 1});
+            room.AddCard({x + 0.045f, 2.50f - 0.13f * i, room.depth - 0.06f}, 0.06f, 0.07f,
+                         {0.98f, 0.84f, 0.50f, 1});
     }
     // A short curtain behind the panes.
     for (float x = room.left + 0.05f; x < room.right - 0.3f; x += 0.62f) {
-        room.Card({x, 2.05f, 0.10f}, 0.58f, 0.62f, {0.20f, 0.28f, 0.42f, 1});
+        room.AddCard({x, 2.05f, 0.10f}, 0.58f, 0.62f, {0.20f, 0.28f, 0.42f, 1});
         room.Add(Lathe({{0.13f, 0}, {0, 0}}, 12)
-                     .Transform(Matrix::Place({x + 0.29f, 2.36f, 0.09f}, Quaternion::Euler({-90, 0, 0}),
-                                              Vector3::One())),
+                     .Transform(Matrix::Compose({x + 0.29f, 2.36f, 0.09f}, Quaternion::Euler({-90, 0, 0}),
+                                                Vector3::One())),
                  Linen);
     }
 }
@@ -317,8 +324,8 @@ void FurnishNoodles(Room& room, Dice& dice) {
 void AddClock(Room& room, Vector3 middle, float radius, Dice& dice) {
     const auto disc = [&](float size, float out, Colour colour) {
         room.Add(Lathe({{size, 0}, {0, 0}}, 10)
-                     .Transform(Matrix::Place(middle - Vector3{0, 0, out}, Quaternion::Euler({-90, 0, 0}),
-                                              Vector3::One())),
+                     .Transform(Matrix::Compose(middle - Vector3{0, 0, out}, Quaternion::Euler({-90, 0, 0}),
+                                                Vector3::One())),
                  colour);
     };
     disc(radius, 0, dice.Next(0, 1) > 0.5f ? Brass : Walnut);
@@ -326,8 +333,8 @@ void AddClock(Room& room, Vector3 middle, float radius, Dice& dice) {
     for (const float length : {0.5f, 0.74f}) {
         const float turn = dice.Next(0, 360);
         room.Add(Panel({-0.012f, 0, 0}, {0, radius * length, 0}, {0.024f, 0, 0})
-                     .Transform(Matrix::Place(middle - Vector3{0, 0, 0.012f}, Quaternion::Euler({0, 0, turn}),
-                                              Vector3::One())),
+                     .Transform(Matrix::Compose(middle - Vector3{0, 0, 0.012f},
+                                                Quaternion::Euler({0, 0, turn}), Vector3::One())),
                  Ink);
     }
 }
@@ -339,15 +346,15 @@ void FurnishClocks(Room& room, Dice& dice) {
             AddClock(room, {x, 1.05f + 0.58f * row, room.depth - 0.04f}, dice.Next(0.16f, 0.27f), dice);
     }
     for (const float x : {room.left + room.Width() * 0.30f, room.left + room.Width() * 0.78f}) {
-        room.Box({x - 0.24f, 0, 0.95f}, {x + 0.24f, 2.10f, 1.25f}, Walnut);
-        room.Card({x - 0.13f, 0.55f, 0.945f}, 0.26f, 0.85f, Walnut * 0.5f);
-        room.Card({x - 0.012f, 0.8f, 0.94f}, 0.024f, 0.55f, Brass);
+        room.AddBox({x - 0.24f, 0, 0.95f}, {x + 0.24f, 2.10f, 1.25f}, Walnut);
+        room.AddCard({x - 0.13f, 0.55f, 0.945f}, 0.26f, 0.85f, Walnut * 0.5f);
+        room.AddCard({x - 0.012f, 0.8f, 0.94f}, 0.024f, 0.55f, Brass);
         AddClock(room, {x, 0.78f, 0.93f}, 0.08f, dice);
         AddClock(room, {x, 1.78f, 0.94f}, 0.20f, dice);
     }
     for (float x = room.left + 0.35f; x < room.right - 0.2f; x += 0.50f) {
-        room.Box({x - 0.09f, StepHigh, 0.24f}, {x + 0.09f, StepHigh + 0.24f, 0.34f},
-                 dice.Next(0, 1) > 0.5f ? Brass : Walnut);
+        room.AddBox({x - 0.09f, StepHigh, 0.24f}, {x + 0.09f, StepHigh + 0.24f, 0.34f},
+                    dice.Next(0, 1) > 0.5f ? Brass : Walnut);
         AddClock(room, {x, StepHigh + 0.13f, 0.235f}, 0.075f, dice);
     }
 }
@@ -359,32 +366,32 @@ void FurnishPaper(Room& room, Dice& dice) {
                            {0.34f, 0.52f, 0.56f, 1},
                            {0.95f, 0.92f, 0.86f, 1},
                            {0.90f, 0.62f, 0.60f, 1}};
-    Shelves(room, room.left + 0.2f, room.right - 0.2f, 0.5f, 2.0f, 4, Walnut, [&](const Row& row, int) {
+    AddShelves(room, room.left + 0.2f, room.right - 0.2f, 0.5f, 2.0f, 4, Walnut, [&](const Row& row, int) {
         for (float x = row.left + 0.06f; x < row.right - 0.05f; x += 0.16f)
             room.Add(Lathe({{0.05f, 0}, {0, 0.001f}}, 6)
-                         .Transform(Matrix::Place({x, row.foot + 0.07f, row.front},
-                                                  Quaternion::Euler({-90, 0, 0}), Vector3::One())),
-                     Vary(silk[dice.Pick(5)], static_cast<int>(x * 55), 0.1f));
+                         .Transform(Matrix::Compose({x, row.foot + 0.07f, row.front},
+                                                    Quaternion::Euler({-90, 0, 0}), Vector3::One())),
+                     VaryColour(silk[dice.Pick(5)], static_cast<int>(x * 55), 0.1f));
     });
     // Open umbrellas of oiled paper under the ceiling.
     for (float x = room.left + 0.55f; x < room.right - 0.4f; x += 0.95f) {
         room.Add(Lathe({{0.52f, 0}, {0.30f, 0.13f}, {0, 0.20f}}, 10, 20)
-                     .Transform(Matrix::Place({x, 2.30f + 0.12f * dice.Next(-1, 1), 0.85f},
-                                              Quaternion::Euler({dice.Next(200, 235), dice.Next(-25, 25), 0}),
-                                              Vector3::One())),
+                     .Transform(Matrix::Compose(
+                         {x, 2.30f + 0.12f * dice.Next(-1, 1), 0.85f},
+                         Quaternion::Euler({dice.Next(200, 235), dice.Next(-25, 25), 0}), Vector3::One())),
                  silk[dice.Pick(5)]);
     }
     for (float x = room.left + 0.3f; x < room.right - 0.3f; x += 0.62f) {
         // Brushes hang from a small frame over an ink stone.
-        room.Box({x, StepHigh + 0.34f, 0.28f}, {x + 0.34f, StepHigh + 0.36f, 0.31f}, Walnut);
+        room.AddBox({x, StepHigh + 0.34f, 0.28f}, {x + 0.34f, StepHigh + 0.36f, 0.31f}, Walnut);
         for (const float leg : {0.0f, 0.32f})
-            room.Box({x + leg, StepHigh, 0.28f}, {x + leg + 0.02f, StepHigh + 0.34f, 0.31f}, Walnut);
+            room.AddBox({x + leg, StepHigh, 0.28f}, {x + leg + 0.02f, StepHigh + 0.34f, 0.31f}, Walnut);
         for (int i = 0; i < 4; ++i) {
             const float at = x + 0.06f + 0.07f * i;
-            room.Card({at, StepHigh + 0.13f, 0.285f}, 0.014f, 0.20f, {0.84f, 0.70f, 0.44f, 1});
-            room.Card({at - 0.003f, StepHigh + 0.07f, 0.285f}, 0.020f, 0.065f, i % 2 ? Ink : Linen);
+            room.AddCard({at, StepHigh + 0.13f, 0.285f}, 0.014f, 0.20f, {0.84f, 0.70f, 0.44f, 1});
+            room.AddCard({at - 0.003f, StepHigh + 0.07f, 0.285f}, 0.020f, 0.065f, i % 2 ? Ink : Linen);
         }
-        room.Box({x + 0.08f, StepHigh, 0.14f}, {x + 0.26f, StepHigh + 0.03f, 0.25f}, Ink);
+        room.AddBox({x + 0.08f, StepHigh, 0.14f}, {x + 0.26f, StepHigh + 0.03f, 0.25f}, Ink);
     }
 }
 
@@ -392,11 +399,11 @@ void FurnishTailor(Room& room, Dice& dice) {
     AddStep(room, Oak);
     const Colour cloth[] = {{0.72f, 0.22f, 0.24f, 1}, {0.22f, 0.36f, 0.48f, 1}, {0.90f, 0.80f, 0.62f, 1},
                             {0.32f, 0.44f, 0.34f, 1}, {0.86f, 0.56f, 0.52f, 1}, {0.36f, 0.26f, 0.40f, 1}};
-    Shelves(room, room.left + 0.2f, room.right - 0.2f, 0.6f, 2.6f, 6, Oak, [&](const Row& row, int) {
+    AddShelves(room, room.left + 0.2f, room.right - 0.2f, 0.6f, 2.6f, 6, Oak, [&](const Row& row, int) {
         for (float x = row.left; x < row.right - 0.3f; x += 0.52f) {
             for (int i = 0; i < 3; ++i)
-                room.Card({x, row.foot + 0.085f * i, row.front + 0.01f * i}, 0.48f, 0.078f,
-                          cloth[dice.Pick(6)]);
+                room.AddCard({x, row.foot + 0.085f * i, row.front + 0.01f * i}, 0.48f, 0.078f,
+                             cloth[dice.Pick(6)]);
         }
     });
     for (float x = room.left + 0.65f; x < room.right - 0.4f; x += 1.10f) {
@@ -410,7 +417,7 @@ void FurnishTailor(Room& room, Dice& dice) {
                         {0.05f, 1.38f},
                         {0.04f, 1.47f}},
                        8, 60)
-                     .Transform(Matrix::Place({x, StepHigh, 0.32f}, {}, {1, 1, 0.72f})),
+                     .Transform(Matrix::Compose({x, StepHigh, 0.32f}, {}, {1, 1, 0.72f})),
                  dress);
         room.Add(Ball({x, StepHigh + 1.49f, 0.32f}, {0.045f, 0.05f, 0.045f}, 6), Walnut);
     }
@@ -418,58 +425,58 @@ void FurnishTailor(Room& room, Dice& dice) {
 
 void FurnishInn(Room& room, Dice& dice) {
     const float desk = room.left + room.Width() * 0.40f, end = desk + 2.6f;
-    room.Box({desk, 0, 1.10f}, {end, 1.08f, 1.55f}, Walnut);
-    room.Box({desk - 0.05f, 1.08f, 1.05f}, {end + 0.05f, 1.12f, 1.60f}, Oak);
+    room.AddBox({desk, 0, 1.10f}, {end, 1.08f, 1.55f}, Walnut);
+    room.AddBox({desk - 0.05f, 1.08f, 1.05f}, {end + 0.05f, 1.12f, 1.60f}, Oak);
     room.Add(Lathe({{0.06f, 0}, {0.055f, 0.03f}, {0, 0.06f}}, 8, 60).Move({desk + 0.5f, 1.12f, 1.25f}),
              Brass);
-    // Keys on their board.
-    room.Card({desk + 0.5f, 1.40f, room.depth - 0.04f}, 1.5f, 1.05f, Oak);
+    // The board with the room keys.
+    room.AddCard({desk + 0.5f, 1.40f, room.depth - 0.04f}, 1.5f, 1.05f, Oak);
     for (int i = 0; i < 18; ++i) {
         if (dice.Next(0, 1) < 0.25f) continue;
-        room.Card(
+        room.AddCard(
             {desk + 0.62f + 0.22f * (i % 6), 1.54f + 0.32f * static_cast<float>(i / 6), room.depth - 0.05f},
             0.05f, 0.14f, Brass);
     }
     // Stairs lead up to the rooms, and a trunk waits at their foot.
     for (int step = 0; step < 9; ++step) {
         const float x = end + 0.55f + 0.27f * step;
-        room.Box({x, 0, 1.35f}, {std::min(x + 0.28f, room.right), 0.28f * (step + 1.0f), room.depth},
-                 step % 2 ? Oak : Oak * 0.93f);
-        room.Card({x + 0.12f, 0.28f * (step + 1.0f), 1.36f}, 0.03f, 0.75f, Walnut);
+        room.AddBox({x, 0, 1.35f}, {std::min(x + 0.28f, room.right), 0.28f * (step + 1.0f), room.depth},
+                    step % 2 ? Oak : Oak * 0.93f);
+        room.AddCard({x + 0.12f, 0.28f * (step + 1.0f), 1.36f}, 0.03f, 0.75f, Walnut);
     }
-    room.Box({end + 0.35f, 0, 0.55f}, {end + 1.15f, 0.46f, 1.0f}, {0.50f, 0.30f, 0.20f, 1});
-    for (const float x : {0.5f, 0.92f}) room.Card({end + x, 0, 0.545f}, 0.05f, 0.46f, Brass);
+    room.AddBox({end + 0.35f, 0, 0.55f}, {end + 1.15f, 0.46f, 1.0f}, {0.50f, 0.30f, 0.20f, 1});
+    for (const float x : {0.5f, 0.92f}) room.AddCard({end + x, 0, 0.545f}, 0.05f, 0.46f, Brass);
     // Two armchairs and a plant near the window.
     for (const float x : {room.left + 0.9f, room.left + 2.1f}) {
         const Colour cover{0.34f, 0.46f, 0.44f, 1};
-        room.Box({x - 0.32f, 0, 0.55f}, {x + 0.32f, 0.66f, 1.05f}, cover);
-        room.Box({x - 0.32f, 0.66f, 0.95f}, {x + 0.32f, 1.12f, 1.10f}, cover);
+        room.AddBox({x - 0.32f, 0, 0.55f}, {x + 0.32f, 0.66f, 1.05f}, cover);
+        room.AddBox({x - 0.32f, 0.66f, 0.95f}, {x + 0.32f, 1.12f, 1.10f}, cover);
         for (const float side : {-0.38f, 0.26f})
-            room.Box({x + side, 0, 0.55f}, {x + side + 0.12f, 0.84f, 1.05f}, cover * 0.9f);
+            room.AddBox({x + side, 0, 0.55f}, {x + side + 0.12f, 0.84f, 1.05f}, cover * 0.9f);
     }
     AddPlant(room, {room.left + 1.5f, 0.55f, 0.80f}, 0.8f, 5);
-    room.Box({room.left + 1.3f, 0, 0.62f}, {room.left + 1.7f, 0.55f, 1.0f}, Walnut);
-    room.Card({room.left + 0.6f, 1.35f, room.depth - 0.04f}, 1.3f, 0.95f, Brass);
-    room.Card({room.left + 0.66f, 1.41f, room.depth - 0.05f}, 1.18f, 0.45f, {0.34f, 0.46f, 0.54f, 1});
-    room.Card({room.left + 0.66f, 1.86f, room.depth - 0.05f}, 1.18f, 0.38f, {0.92f, 0.66f, 0.46f, 1});
+    room.AddBox({room.left + 1.3f, 0, 0.62f}, {room.left + 1.7f, 0.55f, 1.0f}, Walnut);
+    room.AddCard({room.left + 0.6f, 1.35f, room.depth - 0.04f}, 1.3f, 0.95f, Brass);
+    room.AddCard({room.left + 0.66f, 1.41f, room.depth - 0.05f}, 1.18f, 0.45f, {0.34f, 0.46f, 0.54f, 1});
+    room.AddCard({room.left + 0.66f, 1.86f, room.depth - 0.05f}, 1.18f, 0.38f, {0.92f, 0.66f, 0.46f, 1});
 }
 
 void FurnishPost(Room& room, Dice& dice) {
     const Colour paint{0.24f, 0.42f, 0.32f, 1};
-    room.Box({room.left + 0.2f, 0, 1.15f}, {room.right - 0.2f, 1.05f, 1.55f}, paint);
-    room.Box({room.left + 0.15f, 1.05f, 1.10f}, {room.right - 0.15f, 1.10f, 1.60f}, Oak);
-    Shelves(room, room.left + 0.3f, room.right - 0.3f, 1.20f, 2.60f, 5, Oak, [&](const Row& row, int) {
+    room.AddBox({room.left + 0.2f, 0, 1.15f}, {room.right - 0.2f, 1.05f, 1.55f}, paint);
+    room.AddBox({room.left + 0.15f, 1.05f, 1.10f}, {room.right - 0.15f, 1.10f, 1.60f}, Oak);
+    AddShelves(room, room.left + 0.3f, room.right - 0.3f, 1.20f, 2.60f, 5, Oak, [&](const Row& row, int) {
         for (float x = row.left; x < row.right - 0.2f; x += 0.26f) {
-            room.Card({x, row.foot, row.front - 0.03f}, 0.02f, row.high, Oak);
+            room.AddCard({x, row.foot, row.front - 0.03f}, 0.02f, row.high, Oak);
             if (dice.Next(0, 1) > 0.3f)
-                room.Card({x + 0.05f, row.foot, row.front + 0.05f}, 0.17f, row.high * dice.Next(0.2f, 0.8f),
-                          Linen);
+                room.AddCard({x + 0.05f, row.foot, row.front + 0.05f}, 0.17f,
+                             row.high * dice.Next(0.2f, 0.8f), Linen);
         }
     });
     for (float x = room.left + 0.5f; x < room.right - 0.6f; x += 0.8f) {
         const float wide = dice.Next(0.25f, 0.45f), high = dice.Next(0.16f, 0.32f);
-        room.Box({x, 1.10f, 1.22f}, {x + wide, 1.10f + high, 1.48f}, {0.76f, 0.58f, 0.38f, 1});
-        room.Card({x + wide * 0.45f, 1.10f, 1.215f}, 0.03f, high, Red);
+        room.AddBox({x, 1.10f, 1.22f}, {x + wide, 1.10f + high, 1.48f}, {0.76f, 0.58f, 0.38f, 1});
+        room.AddCard({x + wide * 0.45f, 1.10f, 1.215f}, 0.03f, high, Red);
     }
 }
 
@@ -488,7 +495,7 @@ void Furnish(Room& room, Trade trade, uint32_t seed) {
     for (int i = 0; i < lamps; ++i) {
         const Colour shade =
             trade == Trade::Coffee || trade == Trade::Records ? Ink : Colour{0.30f, 0.40f, 0.36f, 1};
-        room.Lamp(room.left + room.Width() * (i + 0.5f) / lamps, 0.95f, 2.30f, shade);
+        room.AddLamp(room.left + room.Width() * (i + 0.5f) / lamps, 0.95f, 2.30f, shade);
     }
 }
 

@@ -16,7 +16,8 @@ BoneWeights Blend(const BoneWeights& a, const BoneWeights& b, float t) {
     return BoneWeights::Strongest(sum);
 }
 
-/// Where the line crosses an edge, from 0 at `a` to 1 at `b`. Between the ends, `side` may bend or jump.
+/// Returns the position on the edge from `a` (0) to `b` (1) where `side` changes its sign. Searches by
+/// bisection, because `side` may be curved or jump between the vertices.
 float Crossing(const Surface& surface, const std::function<float(Vector3)>& side, uint32_t a, uint32_t b) {
     const bool isBelow = side(surface.positions[a]) < 0;
     float low = 0, high = 1;
@@ -28,8 +29,8 @@ float Crossing(const Surface& surface, const std::function<float(Vector3)>& side
     return (low + high) / 2;
 }
 
-/// A new vertex between two others.
-uint32_t AddBetween(Surface& surface, uint32_t a, uint32_t b, float t) {
+/// Adds a vertex between `a` and `b` and interpolates all its data. `t` is 0 at `a` and 1 at `b`.
+uint32_t AddVertexBetween(Surface& surface, uint32_t a, uint32_t b, float t) {
     surface.positions.push_back(Lerp(surface.positions[a], surface.positions[b], t));
     if (!surface.normals.empty()) {
         surface.normals.push_back(Lerp(surface.normals[a], surface.normals[b], t).Normalised());
@@ -42,9 +43,10 @@ uint32_t AddBetween(Surface& surface, uint32_t a, uint32_t b, float t) {
     return static_cast<uint32_t>(surface.positions.size() - 1);
 }
 
-/// Moves vertices that nearly touch the line onto it, so that the cut leaves no slivers. Open borders stay:
-/// others lie against them.
-void PullToLine(Surface& surface, const std::function<float(Vector3)>& side, std::vector<float>& sides) {
+/// Moves vertices that are close to the cut onto it, so that cutting leaves no thin triangles. The cut is the
+/// line where `side` is 0; `sides` has the value of `side` for each vertex. Doesn't move vertices on open
+/// borders, because other surfaces adjoin them.
+void SnapToCut(Surface& surface, const std::function<float(Vector3)>& side, std::vector<float>& sides) {
     std::vector<Vector3> target = surface.positions;
     constexpr float Reach = 0.3f;
     std::vector<float> nearest(sides.size(), Reach);
@@ -74,22 +76,23 @@ void PullToLine(Surface& surface, const std::function<float(Vector3)>& side, std
 std::pair<Surface, Surface> Cut(Surface surface, const std::function<float(Vector3)>& side) {
     std::vector<float> sides;
     for (const Vector3 position : surface.positions) sides.push_back(side(position));
-    PullToLine(surface, side, sides);
+    SnapToCut(surface, side, sides);
 
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> crossings;
     const auto crossing = [&](uint32_t a, uint32_t b) {
         const auto key = std::minmax(a, b);
         const auto [place, isNew] = crossings.try_emplace({key.first, key.second}, 0);
         if (isNew) {
-            place->second =
-                AddBetween(surface, key.first, key.second, Crossing(surface, side, key.first, key.second));
+            place->second = AddVertexBetween(surface, key.first, key.second,
+                                             Crossing(surface, side, key.first, key.second));
         }
         return place->second;
     };
 
     std::vector<uint32_t> below, above;
     for (size_t t = 0; t < surface.triangles.size(); t += 3) {
-        // The triangle's outline on each side, with the crossings between.
+        // Split the triangle at the cut into two polygons: `outline[0]` where `side` is negative,
+        // `outline[1]` where it's positive. Vertices on the cut belong to both.
         std::vector<uint32_t> outline[2];
         for (int i = 0; i < 3; ++i) {
             const uint32_t here = surface.triangles[t + i], next = surface.triangles[t + (i + 1) % 3];
@@ -110,7 +113,7 @@ std::pair<Surface, Surface> Cut(Surface surface, const std::function<float(Vecto
             }
         }
     }
-    return {surface.Part(below), surface.Part(above)};
+    return {surface.ExtractTriangles(below), surface.ExtractTriangles(above)};
 }
 
 std::vector<std::vector<uint32_t>> Borders(const Surface& surface) {
@@ -138,24 +141,24 @@ std::vector<std::vector<uint32_t>> Borders(const Surface& surface) {
     return loops;
 }
 
-void Sew(Surface& surface, const Surface& to, float reach) {
+void SnapBorders(Surface& surface, const Surface& to, float reach) {
     std::vector<uint32_t> edge;
     for (const auto& border : Borders(to)) edge.insert(edge.end(), border.begin(), border.end());
     for (const auto& border : Borders(surface)) {
         for (const uint32_t vertex : border) {
-            Vector3& place = surface.positions[vertex];
+            Vector3& position = surface.positions[vertex];
             const auto twin = std::min_element(edge.begin(), edge.end(), [&](uint32_t a, uint32_t b) {
-                return Distance(to.positions[a], place) < Distance(to.positions[b], place);
+                return Distance(to.positions[a], position) < Distance(to.positions[b], position);
             });
-            if (twin == edge.end() || Distance(to.positions[*twin], place) > reach) continue;
-            place = to.positions[*twin];
+            if (twin == edge.end() || Distance(to.positions[*twin], position) > reach) continue;
+            position = to.positions[*twin];
             surface.normals[vertex] = to.normals[*twin];
         }
     }
 }
 
-std::vector<uint32_t> Extend(Surface& surface, const std::vector<uint32_t>& border,
-                             const std::function<Vector3(Vector3)>& to) {
+std::vector<uint32_t> ExtendBorder(Surface& surface, const std::vector<uint32_t>& border,
+                                   const std::function<Vector3(Vector3)>& to) {
     std::vector<uint32_t> result;
     for (const uint32_t vertex : border) result.push_back(surface.Add(to(surface.positions[vertex])));
     for (size_t i = 0; i < border.size(); ++i) {
@@ -172,10 +175,10 @@ void AddHems(Surface& surface, float depth) {
         for (const float turned : {0.0f, 1.0f}) {
             for (size_t i = 0; i < count; ++i) {
                 const uint32_t from = border[i];
-                const Vector3 place = surface.positions[from];
+                const Vector3 position = surface.positions[from];
                 const Vector3 along = surface.positions[border[(i + 1) % count]] -
                                       surface.positions[border[(i + count - 1) % count]];
-                surface.positions.push_back(place - surface.normals[from] * (depth * turned));
+                surface.positions.push_back(position - surface.normals[from] * (depth * turned));
                 surface.normals.push_back(Unit(Cross(along, surface.normals[from])));
                 const Colour colour = surface.colours[from] * (turned ? 0.72f : 0.90f);
                 surface.colours.push_back(
@@ -191,7 +194,7 @@ void AddHems(Surface& surface, float depth) {
     }
 }
 
-void Fill(Surface& surface, const std::vector<uint32_t>& border) {
+void FillHole(Surface& surface, const std::vector<uint32_t>& border) {
     Vector3 sum;
     for (const uint32_t vertex : border) sum += surface.positions[vertex];
     const uint32_t middle = surface.Add(sum / static_cast<float>(border.size()));

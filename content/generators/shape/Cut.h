@@ -6,24 +6,26 @@
 
 namespace content {
 
-/// Divides a surface along the line where `side` is zero; what is below zero comes first. Both parts meet in
-/// the same vertices, with the same normals, so that no gap opens between them.
+/// Cuts a surface along the line where `side` is zero. Returns first the part where `side` is negative, then
+/// the rest. Both parts have the same vertices and normals along the cut, so no gap shows between them.
 std::pair<Surface, Surface> Cut(Surface surface, const std::function<float(Vector3)>& side);
 
-/// The open borders as loops of vertices, in the order in which the surface lies to the same side.
+/// Returns the open borders of a surface, each as a closed loop of vertex indices. A loop runs in the same
+/// direction as the corners of the triangles beside it, so the surface is always on the same side.
 std::vector<std::vector<uint32_t>> Borders(const Surface& surface);
 
-/// Brings the open borders of `surface` together again with those of another one, from which it was cut: each
-/// vertex goes to its twin within `reach`, and takes its normal.
-void Sew(Surface& surface, const Surface& to, float reach);
+/// Closes the gaps between two surfaces that were cut apart. Each vertex on an open border of `surface` moves
+/// to the nearest border vertex of `to`, if there is one within `reach` metres, and takes over its normal.
+void SnapBorders(Surface& surface, const Surface& to, float reach);
 
-/// Adds a strip from an open border to copies of its vertices at other places, and gives the new border.
-/// Only places and triangles are kept up; set normals and colours afterwards.
-std::vector<uint32_t> Extend(Surface& surface, const std::vector<uint32_t>& border,
-                             const std::function<Vector3(Vector3)>& to);
-/// Gives every open border a hem: a strip `depth` metres wide that turns inwards, in a darker shade.
+/// Extends a surface beyond an open border: copies the border's vertices, moves each copy to the position
+/// that `to` returns for it, and fills the gap with triangles. Returns the copies, which are the new border.
+/// Sets only positions and triangles; set normals and colours afterwards.
+std::vector<uint32_t> ExtendBorder(Surface& surface, const std::vector<uint32_t>& border,
+                                   const std::function<Vector3(Vector3)>& to);
+/// Adds a hem to every open border: a darker strip, `depth` metres wide, that is turned inwards.
 void AddHems(Surface& surface, float depth);
-/// Fills a border with a fan around its middle.
-void Fill(Surface& surface, const std::vector<uint32_t>& border);
+/// Closes an open border with triangles around a new vertex in its middle. Sets only positions and triangles.
+void FillHole(Surface& surface, const std::vector<uint32_t>& border);
 
 }  // namespace content

@@ -10,11 +10,11 @@ namespace content {
 float SoftMinimum(float a, float b, float softness) {
     if (softness <= 0) return std::min(a, b);
     const float h = std::max(softness - std::fabs(a - b), 0.0f) / softness;
-    // Cubic, so that highlights run over the seam without a kink.
+    // The blend is cubic, so that highlights run across the seam without a kink.
     return std::min(a, b) - h * h * h * softness * (1 / 6.0f);
 }
 
-float Step(float from, float to, float value) {
+float SmoothStep(float from, float to, float value) {
     return engine::EaseInOut(engine::Clamp01((value - from) / (to - from)));
 }
 
@@ -22,7 +22,7 @@ Field Ball(Vector3 centre, float radius) {
     return [=](Vector3 p) { return Distance(p, centre) - radius; };
 }
 
-Field Egg(Vector3 centre, Vector3 radii, Quaternion turned) {
+Field Ellipsoid(Vector3 centre, Vector3 radii, Quaternion turned) {
     const Quaternion back = turned.Inverse();
     const float smallest = std::min({radii.x, radii.y, radii.z});
     return [=](Vector3 p) {
@@ -37,7 +37,8 @@ Field Egg(Vector3 centre, Vector3 radii, Quaternion turned) {
 
 namespace {
 
-/// Two balls and what lies between, ready to be asked often.
+/// Distance function of a rod with round ends, which may have different radii. The constructor precalculates
+/// everything that doesn't depend on the point.
 class Cone {
 public:
     Cone(Vector3 from, Vector3 to, float fromRadius, float toRadius)
@@ -51,7 +52,7 @@ public:
 
     float operator()(Vector3 p) const {
         const Vector3 way = p - m_from;
-        if (m_slant2 <= 0) {  // one ball holds the other
+        if (m_slant2 <= 0) {  // one ball contains the other
             return m_difference > 0 ? way.Length() - m_fromRadius : (way - m_axis).Length() - m_toRadius;
         }
         const float y = Dot(way, m_axis), z = y - m_length2, inverse = 1 / m_length2;
@@ -70,26 +71,26 @@ private:
 
 }  // namespace
 
-Field Limb(Vector3 from, Vector3 to, float fromRadius, float toRadius) {
+Field Capsule(Vector3 from, Vector3 to, float fromRadius, float toRadius) {
     return Cone(from, to, fromRadius, toRadius);
 }
 
-Field Below(Vector3 point, Vector3 normal) {
+Field HalfSpace(Vector3 point, Vector3 normal) {
     const Vector3 unit = normal.Normalised();
     return [=](Vector3 p) { return Dot(p - point, unit); };
 }
 
-Field Chain(const std::vector<Bead>& beads, float softness) {
+Field Tube(const std::vector<Bead>& beads, float softness) {
     std::vector<Cone> limbs;
     for (size_t i = 1; i < beads.size(); ++i) {
-        limbs.emplace_back(beads[i - 1].place, beads[i].place, beads[i - 1].radius, beads[i].radius);
+        limbs.emplace_back(beads[i - 1].position, beads[i].position, beads[i - 1].radius, beads[i].radius);
     }
     Vector3 middle;
-    for (const Bead& bead : beads) middle += bead.place / static_cast<float>(beads.size());
+    for (const Bead& bead : beads) middle += bead.position / static_cast<float>(beads.size());
     float reach = 0;
-    for (const Bead& bead : beads) reach = std::max(reach, Distance(bead.place, middle) + bead.radius);
+    for (const Bead& bead : beads) reach = std::max(reach, Distance(bead.position, middle) + bead.radius);
     return [softness, middle, reach, limbs = std::move(limbs)](Vector3 p) {
-        // Far away the ball around all of it will do.
+        // Far away, the distance to a ball around all pieces is good enough.
         const float away = Distance(p, middle) - reach;
         if (away > 0.09f) return away;
         float distance = limbs[0](p);
@@ -98,20 +99,20 @@ Field Chain(const std::vector<Bead>& beads, float softness) {
     };
 }
 
-Field Strand(const std::vector<Bead>& beads) {
+Field SmoothTube(const std::vector<Bead>& beads) {
     std::vector<Vector3> places, radii;
     for (const Bead& bead : beads) {
-        places.push_back(bead.place);
+        places.push_back(bead.position);
         radii.push_back({bead.radius, 0, 0});
     }
-    places = Curve(places, 2);
-    radii = Curve(radii, 2);
+    places = CurveThrough(places, 2);
+    radii = CurveThrough(radii, 2);
     std::vector<Bead> finer;
     for (size_t i = 0; i < places.size(); ++i) finer.push_back({places[i], radii[i].x});
-    return Chain(finer, 0);
+    return Tube(finer, 0);
 }
 
-Field Join(float softness, std::vector<Field> fields) {
+Field SmoothUnion(float softness, std::vector<Field> fields) {
     return [softness, fields = std::move(fields)](Vector3 p) {
         float distance = fields[0](p);
         for (size_t i = 1; i < fields.size(); ++i) distance = SoftMinimum(distance, fields[i](p), softness);
@@ -119,13 +120,13 @@ Field Join(float softness, std::vector<Field> fields) {
     };
 }
 
-Field Carve(float softness, Field from, Field what) {
+Field SmoothDifference(float softness, Field from, Field what) {
     return [=, from = std::move(from), what = std::move(what)](Vector3 p) {
         return -SoftMinimum(-from(p), what(p), softness);
     };
 }
 
-Field Overlap(float softness, Field a, Field b) {
+Field SmoothIntersection(float softness, Field a, Field b) {
     return
         [=, a = std::move(a), b = std::move(b)](Vector3 p) { return -SoftMinimum(-a(p), -b(p), softness); };
 }
@@ -143,12 +144,13 @@ Field Symmetric(Field field, float softness) {
 Field Emboss(Field field, std::function<float(Vector3)> height) {
     return [field = std::move(field), height = std::move(height)](Vector3 p) {
         const float distance = field(p);
-        // Far from the skin the relief changes nothing that anyone sees.
+        // To save time, don't call `height` far from the surface. A distance that is 2 cm too short is good
+        // enough there.
         return std::fabs(distance) > 0.05f ? distance - std::copysign(0.02f, distance) : distance - height(p);
     };
 }
 
-Vector3 Slope(const Field& field, Vector3 at, float width) {
+Vector3 NormalAt(const Field& field, Vector3 at, float width) {
     // Four samples at the corners of a tetrahedron give the whole gradient.
     const Vector3 a{1, -1, -1}, b{-1, -1, 1}, c{-1, 1, -1}, d{1, 1, 1};
     return (a * field(at + a * width) + b * field(at + b * width) + c * field(at + c * width) +

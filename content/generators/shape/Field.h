@@ -7,50 +7,55 @@
 
 namespace content {
 
-/// A solid as the distance to its skin in metres: below zero inside. Distances may come out too small, never
-/// much too large.
+/// A solid as a signed distance function: returns the distance in metres from a point to the solid's surface,
+/// negative inside. The result may be too small, but never much too large.
 ///
-/// Soft bodies are built from a few simple solids that melt into each other, and then get their triangles
-/// from Polygonise():
+/// To model something soft, blend a few simple solids, then get its triangles from Polygonise():
 ///
-///     Field snowman = Join(0.05f, {Ball({0, 0.5f, 0}, 0.5f), Ball({0, 1.2f, 0}, 0.35f)});
+///     Field snowman = SmoothUnion(0.05f, {Ball({0, 0.5f, 0}, 0.5f), Ball({0, 1.2f, 0}, 0.35f)});
 using Field = std::function<float(Vector3)>;
 
 Field Ball(Vector3 centre, float radius);
-Field Egg(Vector3 centre, Vector3 radii, Quaternion turned = {});
-/// A limb: two balls and everything between them.
-Field Limb(Vector3 from, Vector3 to, float fromRadius, float toRadius);
-/// Everything on the far side of a plane: where `normal` points away from it.
-Field Below(Vector3 point, Vector3 normal);
+Field Ellipsoid(Vector3 centre, Vector3 radii, Quaternion turned = {});
+/// Returns two balls and everything between them: a rod with round ends.
+Field Capsule(Vector3 from, Vector3 to, float fromRadius, float toRadius);
+/// Returns the half-space behind the plane through `point`. `normal` points to the plane's front.
+Field HalfSpace(Vector3 point, Vector3 normal);
 
 struct Bead {
-    Vector3 place;
+    Vector3 position;
     float radius;
 };
-/// A string of limbs, melting into each other over `softness`, which makes their joints stand out a little.
-Field Chain(const std::vector<Bead>& beads, float softness);
-/// The same without knots: its outline runs smoothly through all beads.
-Field Strand(const std::vector<Bead>& beads);
+/// Returns a tube through all beads, made of straight pieces that are blended over `softness` metres. It
+/// bulges a little where the pieces meet.
+Field Tube(const std::vector<Bead>& beads, float softness);
+/// Returns a smooth tube through all beads. Unlike Tube(), it doesn't bulge at the beads.
+Field SmoothTube(const std::vector<Bead>& beads);
 
-/// One solid of many; their seams fill up smoothly over `softness` metres.
-Field Join(float softness, std::vector<Field> fields);
-/// `from` without `what`, its new edge rounded by `softness`.
-Field Carve(float softness, Field from, Field what);
-/// What both hold.
-Field Overlap(float softness, Field a, Field b);
+/// Returns the union of several solids. Their seams are filled smoothly over `softness` metres.
+Field SmoothUnion(float softness, std::vector<Field> fields);
+/// Returns `from` without `what`. Rounds the new edges over `softness` metres.
+Field SmoothDifference(float softness, Field from, Field what);
+/// Returns the intersection of two solids. Rounds the new edges over `softness` metres.
+Field SmoothIntersection(float softness, Field a, Field b);
 Field Grow(Field field, float by);
-/// The side x > 0 counts for both; they meet smoothly over `softness` metres.
+/// Returns the half of a solid at x > 0 together with its mirror image. The halves are blended over
+/// `softness` metres.
 Field Symmetric(Field field, float softness = 0.004f);
-/// Pushes the skin outwards by `height` metres, place by place. Gentle slopes only.
+/// Returns the solid with its surface moved outwards by `height` metres, or inwards where `height` is
+/// negative. `height` may vary from place to place, but only gradually: otherwise, the solid's distances get
+/// wrong.
 Field Emboss(Field field, std::function<float(Vector3)> height);
 
 float SoftMinimum(float a, float b, float softness);
-/// 0 up to `from`, 1 from `to` on, smooth between.
-float Step(float from, float to, float value);
-/// 1 at the middle, 0 from `width` away on, smooth between.
-inline float Bump(float distance, float width) { return 1 - Step(0, width, std::fabs(distance)); }
+/// Returns 0 if `value` is `from`, 1 if it is `to`, and a smooth transition between them. Outside this range,
+/// the result stays 0 or 1. `from` may be larger than `to`.
+float SmoothStep(float from, float to, float value);
+/// Returns 1 if `distance` is 0, falling smoothly to 0 at `width` and beyond. Ignores the sign of `distance`.
+inline float Falloff(float distance, float width) { return 1 - SmoothStep(0, width, std::fabs(distance)); }
 
-/// The direction in which the distance grows fastest.
-Vector3 Slope(const Field& field, Vector3 at, float width = 0.001f);
+/// Returns the direction in which the value of `field` grows fastest. On the solid's surface, this is the
+/// surface's normal. Samples the field about `width` metres around the point.
+Vector3 NormalAt(const Field& field, Vector3 at, float width = 0.001f);
 
 }  // namespace content

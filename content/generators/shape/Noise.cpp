@@ -6,7 +6,7 @@ namespace content {
 
 namespace {
 
-float AtCorner(int x, int y, int z) {
+float CornerNoise(int x, int y, int z) {
     return Random(static_cast<uint32_t>(x * 73856093) ^ static_cast<uint32_t>(y * 19349663) ^
                   static_cast<uint32_t>(z * 83492791));
 }
@@ -18,13 +18,13 @@ Vector3 Dice::Direction() {
     return {std::cos(turn) * level, up, std::sin(turn) * level};
 }
 
-float Noise(Vector3 place) {
-    const int x = static_cast<int>(std::floor(place.x)), y = static_cast<int>(std::floor(place.y)),
-              z = static_cast<int>(std::floor(place.z));
-    const float u = engine::EaseInOut(place.x - x), v = engine::EaseInOut(place.y - y),
-                w = engine::EaseInOut(place.z - z);
+float Noise(Vector3 position) {
+    const int x = static_cast<int>(std::floor(position.x)), y = static_cast<int>(std::floor(position.y)),
+              z = static_cast<int>(std::floor(position.z));
+    const float u = engine::EaseInOut(position.x - x), v = engine::EaseInOut(position.y - y),
+                w = engine::EaseInOut(position.z - z);
     const auto row = [&](int dy, int dz) {
-        return Lerp(AtCorner(x, y + dy, z + dz), AtCorner(x + 1, y + dy, z + dz), u);
+        return Lerp(CornerNoise(x, y + dy, z + dz), CornerNoise(x + 1, y + dy, z + dz), u);
     };
     return Lerp(Lerp(row(0, 0), row(1, 0), v), Lerp(row(0, 1), row(1, 1), v), w) * 2 - 1;
 }

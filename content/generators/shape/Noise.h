@@ -6,7 +6,7 @@
 
 namespace content {
 
-/// 0 to 1, always the same for the same number.
+/// Returns a pseudo-random number from 0 to 1 that depends only on `seed`.
 inline float Random(uint32_t seed) {
     seed = seed * 2654435761u + 12345;
     seed = (seed ^ 61) ^ (seed >> 16);
@@ -17,12 +17,12 @@ inline float Random(uint32_t seed) {
     return static_cast<float>(seed & 0xffffff) / 0xffffff;
 }
 
-/// Throws dice one after the other; the same seed gives the same throws.
+/// A random number generator. The same seed gives the same sequence.
 class Dice {
 public:
     explicit Dice(uint32_t seed) : m_seed(seed * 10007) {}
     float Next(float from, float to) { return from + (to - from) * Random(++m_seed); }
-    /// Below `count`.
+    /// Returns a random index below `count`.
     size_t Pick(size_t count) { return static_cast<size_t>(Next(0, static_cast<float>(count) - 0.001f)); }
     Vector3 Direction();
 
@@ -30,7 +30,7 @@ private:
     uint32_t m_seed;
 };
 
-/// Smooth noise between -1 and 1; its waves are about one unit long.
-float Noise(Vector3 place);
+/// Returns smooth noise from -1 to 1. Its waves are about one unit long.
+float Noise(Vector3 position);
 
 }  // namespace content

@@ -8,9 +8,9 @@
 
 namespace content {
 
-/// Runs `step` for 0 to count - 1 on all processors. Each step must write only what is its own, so that the
-/// result doesn't depend on who was first.
-inline void Parallel(int count, const std::function<void(int)>& step) {
+/// Calls `step` with each number from 0 to count - 1, on as many threads as there are processors, and waits
+/// for all calls. Calls must not write to the same data, so that the result doesn't depend on their order.
+inline void ParallelFor(int count, const std::function<void(int)>& step) {
     std::atomic<int> next{0};
     const int threads =
         std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, std::max(count, 1));

@@ -4,19 +4,23 @@
 
 namespace content {
 
-/// What is known of each vertex when a surface is divided into patches.
+/// Options for SimplifyByPatches(), which replaces each patch (a group of nearby vertices) by one vertex.
+/// `limbs` and `fineness` have an entry for each vertex of the original surface.
 struct PatchHints {
-    /// Patches hold vertices of one limb only: a hand that lies on a knee doesn't grow onto it.
+    /// For each vertex, the number of the limb that it belongs to. Vertices of different limbs are never
+    /// merged. Otherwise, a hand that lies on a knee would grow onto it.
     std::vector<int> limbs;
-    /// How many times as fine as usual the patches are here.
+    /// For each vertex, the level of detail around it: 1 is normal, 2 makes the groups that are merged half
+    /// as wide.
     std::vector<float> fineness;
-    /// Edges between colours stay sharp, for some vertices more. Where they are finer than patches, it looks
-    /// better to mix the colours.
+    /// Whether edges between colours stay sharp, which needs a few more vertices. Leave this off if colours
+    /// alternate within a patch (a group of vertices that are merged): a mixed colour then looks better.
     bool sharpColours = false;
 };
 
-/// The surface as it looks from afar: even patches take the old vertices' places, so many of them. What lies
-/// close together becomes one, however it was sewn, and no holes open. Needs all lists but coordinates.
-Surface MakePatches(const Surface& surface, size_t patches, const PatchHints& hints);
+/// Returns a simplified surface for viewing from afar. Divides the vertices into `patches` groups of similar
+/// size and replaces each group by one vertex. Layers that lie close together are merged, even if their
+/// triangles aren't connected, and no holes open. The surface needs all vertex lists except `coordinates`.
+Surface SimplifyByPatches(const Surface& surface, size_t patches, const PatchHints& hints);
 
 }  // namespace content

@@ -12,7 +12,8 @@ namespace {
 
 constexpr int BlockSize = 4;
 
-/// Samples of a field at the corners of a grid. Only blocks near the skin are sampled finely.
+/// The distances of a field at the corners of a grid. For speed, the field is evaluated only once for each
+/// block of cells that is far from the solid's surface.
 class Grid {
 public:
     Grid(const Field& field, Box box, float cell) : m_cell(cell), m_low(box.low) {
@@ -21,58 +22,60 @@ public:
         m_blocks[1] = static_cast<int>(std::ceil(size.y));
         m_blocks[2] = static_cast<int>(std::ceil(size.z));
         for (int axis = 0; axis < 3; ++axis) m_cells[axis] = m_blocks[axis] * BlockSize;
-        FindBlocks(field);
-        Sample(field);
+        SampleBlocks(field);
+        SampleCorners(field);
     }
 
-    const int* Cells() const { return m_cells; }
-    float Value(int x, int y, int z) const { return m_values[Corner(x, y, z)]; }
-    Vector3 Place(float x, float y, float z) const { return m_low + Vector3{x, y, z} * m_cell; }
-    bool NearSkin(int x, int y, int z) const {
-        return std::isnan(m_centres[Block(x / BlockSize, y / BlockSize, z / BlockSize)]);
+    const int* CellCounts() const { return m_cells; }
+    float Value(int x, int y, int z) const { return m_values[CornerIndex(x, y, z)]; }
+    Vector3 PositionAt(float x, float y, float z) const { return m_low + Vector3{x, y, z} * m_cell; }
+    bool IsNearSurface(int x, int y, int z) const {
+        return std::isnan(m_centres[BlockIndex(x / BlockSize, y / BlockSize, z / BlockSize)]);
     }
 
 private:
-    size_t Block(int x, int y, int z) const { return (size_t(z) * m_blocks[1] + y) * m_blocks[0] + x; }
-    size_t Corner(int x, int y, int z) const {
+    size_t BlockIndex(int x, int y, int z) const { return (size_t(z) * m_blocks[1] + y) * m_blocks[0] + x; }
+    size_t CornerIndex(int x, int y, int z) const {
         return (size_t(z) * (m_cells[1] + 1) + y) * (m_cells[0] + 1) + x;
     }
 
-    /// A block far from the skin keeps its centre's distance; one near it reads NaN.
-    void FindBlocks(const Field& field) {
-        m_centres.resize(Block(0, 0, m_blocks[2]));
+    /// Fills `m_centres` with the distance at the centre of each block. Blocks near the solid's surface get
+    /// NaN instead.
+    void SampleBlocks(const Field& field) {
+        m_centres.resize(BlockIndex(0, 0, m_blocks[2]));
         const float reach = m_cell * BlockSize * 0.5f * 1.7321f * 1.3f;
-        Parallel(m_blocks[2], [&](int z) {
+        ParallelFor(m_blocks[2], [&](int z) {
             for (int y = 0; y < m_blocks[1]; ++y) {
                 for (int x = 0; x < m_blocks[0]; ++x) {
-                    const float distance =
-                        field(Place((x + 0.5f) * BlockSize, (y + 0.5f) * BlockSize, (z + 0.5f) * BlockSize));
-                    m_centres[Block(x, y, z)] = std::fabs(distance) < reach ? NAN : distance;
+                    const float distance = field(
+                        PositionAt((x + 0.5f) * BlockSize, (y + 0.5f) * BlockSize, (z + 0.5f) * BlockSize));
+                    m_centres[BlockIndex(x, y, z)] = std::fabs(distance) < reach ? NAN : distance;
                 }
             }
         });
     }
 
-    void Sample(const Field& field) {
-        m_values.resize(Corner(0, 0, m_cells[2] + 1));
-        Parallel(m_cells[2] + 1, [&](int z) {
+    void SampleCorners(const Field& field) {
+        m_values.resize(CornerIndex(0, 0, m_cells[2] + 1));
+        ParallelFor(m_cells[2] + 1, [&](int z) {
             for (int y = 0; y <= m_cells[1]; ++y) {
                 for (int x = 0; x <= m_cells[0]; ++x) {
                     const float far = FarValue(x, y, z);
-                    m_values[Corner(x, y, z)] = std::isnan(far) ? field(Place(x, y, z)) : far;
+                    m_values[CornerIndex(x, y, z)] = std::isnan(far) ? field(PositionAt(x, y, z)) : far;
                 }
             }
         });
     }
 
-    /// NaN when any of the blocks that share the corner is near the skin.
+    /// Returns a rough distance for a corner of the grid that is far from the solid's surface: the distance
+    /// at the centre of an adjacent block. Returns NaN if one of the adjacent blocks is near the surface.
     float FarValue(int x, int y, int z) const {
         float value = 0;
         for (int side = 0; side < 8; ++side) {
             const int bx = std::clamp((x - (side & 1)) / BlockSize, 0, m_blocks[0] - 1);
             const int by = std::clamp((y - (side >> 1 & 1)) / BlockSize, 0, m_blocks[1] - 1);
             const int bz = std::clamp((z - (side >> 2)) / BlockSize, 0, m_blocks[2] - 1);
-            value = m_centres[Block(bx, by, bz)];
+            value = m_centres[BlockIndex(bx, by, bz)];
             if (std::isnan(value)) return value;
         }
         return value;
@@ -84,8 +87,9 @@ private:
     std::vector<float> m_centres, m_values;
 };
 
-/// Where the skin crosses the cell, as the middle of its crossings with the cell's edges; none without any.
-bool CellMiddle(const Grid& grid, int x, int y, int z, Vector3& middle) {
+/// Sets `middle` to the average of the points where the solid's surface crosses the cell's edges. Returns
+/// false if there are no such points.
+bool FindCellMiddle(const Grid& grid, int x, int y, int z, Vector3& middle) {
     float corner[8];
     int inside = 0;
     for (int i = 0; i < 8; ++i) {
@@ -105,7 +109,8 @@ bool CellMiddle(const Grid& grid, int x, int y, int z, Vector3& middle) {
             ++crossings;
         }
     }
-    middle = grid.Place(x, y, z) + (sum / crossings) * (grid.Place(1, 0, 0) - grid.Place(0, 0, 0)).x;
+    middle = grid.PositionAt(x, y, z) +
+             (sum / crossings) * (grid.PositionAt(1, 0, 0) - grid.PositionAt(0, 0, 0)).x;
     return true;
 }
 
@@ -115,18 +120,18 @@ void SnapTo(const Field& field, Surface& surface, float reach) {
     surface.normals.resize(surface.positions.size());
     constexpr int Batch = 256;
     const int count = static_cast<int>(surface.positions.size());
-    Parallel((count + Batch - 1) / Batch, [&](int batch) {
+    ParallelFor((count + Batch - 1) / Batch, [&](int batch) {
         for (int i = batch * Batch; i < std::min(count, (batch + 1) * Batch); ++i) {
-            Vector3& place = surface.positions[i];
+            Vector3& position = surface.positions[i];
             for (int step = 0; step < 2; ++step) {
-                place -= Slope(field, place) * std::clamp(field(place), -reach, reach);
+                position -= NormalAt(field, position) * std::clamp(field(position), -reach, reach);
             }
-            surface.normals[i] = Slope(field, place);
+            surface.normals[i] = NormalAt(field, position);
         }
     });
 }
 
-void Shade(Surface& surface, const Field& field, float reach) {
+void ShadeFolds(Surface& surface, const Field& field, float reach) {
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
         float hidden = 0;
         for (const float step : {0.35f, 1.0f}) {
@@ -161,7 +166,7 @@ void Relax(const Field& field, Surface& surface, int rounds, const std::function
 
 Surface Polygonise(const Field& field, Box box, float cell) {
     const Grid grid(field, box, cell);
-    const int* cells = grid.Cells();
+    const int* cells = grid.CellCounts();
     Surface surface;
     std::vector<uint32_t> vertexOf(size_t(cells[0]) * cells[1] * cells[2], UINT32_MAX);
     const auto vertexAt = [&](int x, int y, int z) -> uint32_t& {
@@ -171,15 +176,15 @@ Surface Polygonise(const Field& field, Box box, float cell) {
     for (int z = 0; z < cells[2]; ++z) {
         for (int y = 0; y < cells[1]; ++y) {
             for (int x = 0; x < cells[0]; ++x) {
-                if (!grid.NearSkin(x, y, z)) {
+                if (!grid.IsNearSurface(x, y, z)) {
                     x += BlockSize - 1 - x % BlockSize;
                     continue;
                 }
                 Vector3 middle;
-                if (!CellMiddle(grid, x, y, z, middle)) continue;
+                if (!FindCellMiddle(grid, x, y, z, middle)) continue;
                 vertexAt(x, y, z) = surface.Add(middle);
-                // Each edge that leaves the cell's first corner and crosses the skin joins the four cells
-                // around it.
+                // Check the three edges that begin at the cell's first corner. Where such an edge crosses the
+                // surface, connect the vertices of the four cells around the edge.
                 const bool inside = grid.Value(x, y, z) < 0;
                 for (int axis = 0; axis < 3; ++axis) {
                     const int* a = step[axis];

@@ -8,18 +8,22 @@ struct Box {
     Vector3 low, high;
 };
 
-/// The skin of a solid as a closed surface of small, even triangles, about `cell` metres wide, with normals.
-/// What is thinner than two cells may get lost. The solid must lie inside the box.
+/// Returns the surface of a solid as small, even triangles with normals. The triangles are about `cell`
+/// metres wide. Parts of the solid that are thinner than two cells may get lost. The mesh is closed if the
+/// solid lies inside the box, and open where it leaves the box.
 Surface Polygonise(const Field& field, Box box, float cell);
 
-/// Puts vertices exactly onto the skin and takes the normals from it.
+/// Moves the vertices of `surface` exactly onto the surface of the solid `field`, but by at most twice
+/// `reach` metres, and takes their normals from the solid.
 void SnapTo(const Field& field, Surface& surface, float reach);
 
-/// Lowers the openness to the sky (the colours' alpha) of what lies in folds and corners of a solid.
-void Shade(Surface& surface, const Field& field, float reach);
+/// Darkens folds and corners: lowers the ambient occlusion value (the alpha of the vertex colours) where
+/// another part of the solid is less than about `reach` metres away.
+void ShadeFolds(Surface& surface, const Field& field, float reach);
 
-/// Evens out the triangles: vertices slide along the skin towards the middle of their neighbours, as far as
-/// `freedom` (0 to 1) lets them at their place. Open borders stay.
+/// Makes the triangles more even: moves each vertex along the solid's surface towards the middle of its
+/// neighbours, and repeats that `rounds` times. `freedom` returns how freely vertices may move at a position,
+/// from 0 (not at all) to 1. If it is null, all vertices move freely. Open borders stay as they are.
 void Relax(const Field& field, Surface& surface, int rounds,
            const std::function<float(Vector3)>& freedom = {});
 

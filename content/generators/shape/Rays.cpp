@@ -6,7 +6,7 @@
 
 namespace content {
 
-Halves::Halves(const std::vector<const Surface*>& surfaces) {
+TriangleTree::TriangleTree(const std::vector<const Surface*>& surfaces) {
     for (const Surface* surface : surfaces) {
         for (size_t t = 0; t < surface->triangles.size(); t += 3) {
             const Vector3 a = surface->positions[surface->triangles[t]];
@@ -18,14 +18,17 @@ Halves::Halves(const std::vector<const Surface*>& surfaces) {
     Build(0, static_cast<int>(m_triangles.size()));
 }
 
-bool Halves::Hits(Vector3 from, Vector3 way, float reach) const {
-    return Any(from, way, reach, [](const Triangle&, float) { return true; });
+bool TriangleTree::Hits(Vector3 from, Vector3 way, float reach) const {
+    return AnyHit(from, way, reach, [](const Triangle&, float) { return true; });
 }
 
-float Halves::Sight(Vector3 from, Vector3 way, float reach) const {
-    // Behind a front that looks back at the place something begins, and at one that looks away it ends.
+float TriangleTree::ViewDistance(Vector3 from, Vector3 way, float reach) const {
+    // The ray runs from the point towards the camera. `begin`: distance at which it first enters a solid,
+    // through the front of a triangle. `end`: distance at which it first leaves a solid, through the back of
+    // a triangle. A camera beyond `end` sees the front of that triangle instead of the point. Between `begin`
+    // and `end`, it would be inside the solid.
     float begin = reach, end = reach;
-    Any(from, way, end, [&](const Triangle& t, float distance) {
+    AnyHit(from, way, end, [&](const Triangle& t, float distance) {
         float& nearest = Dot(Cross(t.ab, t.ac), way) > 0 ? end : begin;
         nearest = std::min(nearest, distance);
         return false;
@@ -35,13 +38,13 @@ float Halves::Sight(Vector3 from, Vector3 way, float reach) const {
 }
 
 template <typename Found>
-bool Halves::Any(Vector3 from, Vector3 way, const float& reach, Found&& found) const {
+bool TriangleTree::AnyHit(Vector3 from, Vector3 way, const float& reach, Found&& found) const {
     if (m_triangles.empty()) return false;
     const Vector3 inverse{1 / way.x, 1 / way.y, 1 / way.z};
     int waiting[64] = {0};
     for (int count = 1; count > 0;) {
         const Node& node = m_nodes[waiting[--count]];
-        if (!Meets(node, from, inverse, reach)) continue;
+        if (!HitsBox(node, from, inverse, reach)) continue;
         if (node.second == 0) {
             for (int i = node.from; i < node.to; ++i) {
                 const float distance = DistanceTo(m_triangles[i], from, way);
@@ -55,7 +58,7 @@ bool Halves::Any(Vector3 from, Vector3 way, const float& reach, Found&& found) c
     return false;
 }
 
-int Halves::Build(int from, int to) {
+int TriangleTree::Build(int from, int to) {
     Node node{{1e9f, 1e9f, 1e9f}, {-1e9f, -1e9f, -1e9f}, from, to};
     const auto include = [&](Vector3 p) {
         node.low = {std::min(node.low.x, p.x), std::min(node.low.y, p.y), std::min(node.low.z, p.z)};
@@ -85,14 +88,14 @@ int Halves::Build(int from, int to) {
     return index;
 }
 
-bool Halves::Meets(const Node& node, Vector3 from, Vector3 inverse, float reach) {
+bool TriangleTree::HitsBox(const Node& node, Vector3 from, Vector3 inverse, float reach) {
     const Vector3 a = (node.low - from) * inverse, b = (node.high - from) * inverse;
     const float near = std::max({std::min(a.x, b.x), std::min(a.y, b.y), std::min(a.z, b.z), 0.0f});
     const float far = std::min({std::max(a.x, b.x), std::max(a.y, b.y), std::max(a.z, b.z), reach});
     return near <= far;
 }
 
-float Halves::DistanceTo(const Triangle& t, Vector3 from, Vector3 way) {
+float TriangleTree::DistanceTo(const Triangle& t, Vector3 from, Vector3 way) {
     constexpr float Missed = std::numeric_limits<float>::infinity();
     const Vector3 p = Cross(way, t.ac);
     const float determinant = Dot(t.ab, p);
@@ -107,7 +110,7 @@ float Halves::DistanceTo(const Triangle& t, Vector3 from, Vector3 way) {
     return distance > 0 ? distance : Missed;
 }
 
-std::vector<Vector3> WaysUp(int count) {
+std::vector<Vector3> HemisphereDirections(int count) {
     std::vector<Vector3> ways;
     for (int i = 0; i < count; ++i) {
         const float height = std::sqrt(1 - (i + 0.5f) / count), turn = i * 2.3999632f;

@@ -4,16 +4,17 @@
 
 namespace content {
 
-/// Triangles sorted into halves of halves, so that a ray meets few of them.
-class Halves {
+/// Triangles in a tree of bounding boxes, for fast raycasts.
+class TriangleTree {
 public:
-    explicit Halves(const std::vector<const Surface*>& surfaces);
+    explicit TriangleTree(const std::vector<const Surface*>& surfaces);
 
-    /// Whether a ray meets anything before `reach` metres.
+    /// Returns whether a ray hits a triangle within `reach` metres.
     bool Hits(Vector3 from, Vector3 way, float reach) const;
-    /// How many metres away along `way` an eye may be that sees the place, up to `reach`. It sees fronts
-    /// only, and is never inside of anything.
-    float Sight(Vector3 from, Vector3 way, float reach) const;
+    /// Returns the greatest distance, up to `reach` metres, from which a camera can see the point `from`.
+    /// `way`: direction from the point to the camera. Triangles block the view only from their front. Assumes
+    /// that the camera is never inside a solid.
+    float ViewDistance(Vector3 from, Vector3 way, float reach) const;
 
 private:
     struct Triangle {
@@ -25,19 +26,21 @@ private:
     };
 
     int Build(int from, int to);
-    /// Until `found`, which gets each triangle on the way and its distance, is content. It may shorten the
-    /// reach.
+    /// Calls `found` with each triangle that the ray hits within `reach` metres, and with its distance, in no
+    /// particular order. If a call returns true, stops and returns true; otherwise, returns false. To skip
+    /// triangles further away, `found` may lower the caller's variable that `reach` refers to.
     template <typename Found>
-    bool Any(Vector3 from, Vector3 way, const float& reach, Found&& found) const;
-    static bool Meets(const Node& node, Vector3 from, Vector3 inverse, float reach);
-    /// Infinite where it's missed.
+    bool AnyHit(Vector3 from, Vector3 way, const float& reach, Found&& found) const;
+    static bool HitsBox(const Node& node, Vector3 from, Vector3 inverse, float reach);
+    /// Returns the distance to the triangle along the ray, or infinity if the ray misses it.
     static float DistanceTo(const Triangle& triangle, Vector3 from, Vector3 way);
 
     std::vector<Triangle> m_triangles;
     std::vector<Node> m_nodes;
 };
 
-/// Directions that lie evenly over the upper half of a ball, more of them upright than flat, as light counts.
-std::vector<Vector3> WaysUp(int count);
+/// Returns `count` cosine-weighted directions over the upper half of a sphere: they are denser near the
+/// vertical, because steep light counts more than flat light.
+std::vector<Vector3> HemisphereDirections(int count);
 
 }  // namespace content

@@ -8,7 +8,8 @@ namespace content {
 
 namespace {
 
-/// The sum of squared distances to planes, as a function of the place.
+/// The error that a vertex has at a position: the weighted sum of the squared distances from this position to
+/// the planes and points that were added.
 struct Quadric {
     double xx = 0, xy = 0, xz = 0, yy = 0, yz = 0, zz = 0, x = 0, y = 0, z = 0, rest = 0;
 
@@ -27,19 +28,19 @@ struct Quadric {
         return {xx + o.xx, xy + o.xy, xz + o.xz, yy + o.yy, yz + o.yz,
                 zz + o.zz, x + o.x,   y + o.y,   z + o.z,   rest + o.rest};
     }
-    double At(Vector3 p) const {
+    double ErrorAt(Vector3 p) const {
         return xx * p.x * p.x + yy * p.y * p.y + zz * p.z * p.z +
                2 * (xy * p.x * p.y + xz * p.x * p.z + yz * p.y * p.z) + 2 * (x * p.x + y * p.y + z * p.z) +
                rest;
     }
-    bool Best(Vector3& place) const {
+    bool FindMinimum(Vector3& position) const {
         const double a = yy * zz - yz * yz, b = xz * yz - xy * zz, c = xy * yz - xz * yy;
         const double determinant = xx * a + xy * b + xz * c;
         if (std::fabs(determinant) < 1e-9 * std::pow(xx + yy + zz, 3)) return false;
-        place.x = static_cast<float>(-(a * x + b * y + c * z) / determinant);
-        place.y =
+        position.x = static_cast<float>(-(a * x + b * y + c * z) / determinant);
+        position.y =
             static_cast<float>(-(b * x + (xx * zz - xz * xz) * y + (xy * xz - xx * yz) * z) / determinant);
-        place.z =
+        position.z =
             static_cast<float>(-(c * x + (xy * xz - xx * yz) * y + (xx * yy - xy * xy) * z) / determinant);
         return true;
     }
@@ -48,8 +49,8 @@ struct Quadric {
 struct Collapse {
     float cost;
     uint32_t from, to;
-    uint32_t stamp;  // of both ends together; an older one is void
-    Vector3 place;
+    uint32_t stamp;  // sum of both vertices' stamps; if it has changed, the collapse is outdated
+    Vector3 position;
 
     bool operator<(const Collapse& o) const {
         return cost != o.cost ? cost > o.cost : from != o.from ? from > o.from : to > o.to;
@@ -69,11 +70,11 @@ public:
           m_alive(surface.TriangleCount(), true) {
         for (uint32_t corner = 0; corner < m_triangles.size(); ++corner)
             m_around[m_triangles[corner]].push_back(corner / 3);
-        for (uint32_t t = 0; t < m_alive.size(); ++t) AddTriangle(t);
-        for (uint32_t v = 0; v < m_places.size(); ++v) HoldBorder(v);
+        for (uint32_t t = 0; t < m_alive.size(); ++t) AddTrianglePlane(t);
+        for (uint32_t v = 0; v < m_places.size(); ++v) ConstrainBorder(v);
         for (uint32_t v = 0; v < m_places.size(); ++v) {
             for (const uint32_t other : Neighbours(v)) {
-                if (v < other) Offer(v, other);
+                if (v < other) QueueCollapse(v, other);
             }
         }
     }
@@ -84,7 +85,7 @@ public:
             const Collapse next = m_queue.top();
             m_queue.pop();
             if (next.stamp != m_stamps[next.from] + m_stamps[next.to]) continue;
-            if (m_around[next.from].empty() || m_around[next.to].empty() || !Allowed(next)) continue;
+            if (m_around[next.from].empty() || m_around[next.to].empty() || !CanCollapse(next)) continue;
             left -= Apply(next);
         }
     }
@@ -111,25 +112,25 @@ private:
         return Cross(Corner(triangle, 1) - a, Corner(triangle, 2) - a);
     }
 
-    void AddTriangle(uint32_t triangle) {
+    void AddTrianglePlane(uint32_t triangle) {
         const Vector3 normal = Normal(triangle);
         const double area = normal.Length() * 0.5;
         const Vector3 unit = Unit(normal);
         for (int corner = 0; corner < 3; ++corner) {
-            const Vector3 place = Corner(triangle, corner);
-            const double weight = area * (m_options.importance ? m_options.importance(place) : 1);
+            const Vector3 position = Corner(triangle, corner);
+            const double weight = area * (m_options.importance ? m_options.importance(position) : 1);
             Quadric& quadric = m_quadrics[m_triangles[triangle * 3 + corner]];
-            quadric.AddPlane(unit, -Dot(unit, place), weight);
-            // A slight pull towards the old places keeps the triangles even where the shape is flat.
-            quadric.AddPoint(place, weight * 0.002);
+            quadric.AddPlane(unit, -Dot(unit, position), weight);
+            // Pull slightly towards the old position, so that triangles in flat areas keep similar sizes.
+            quadric.AddPoint(position, weight * 0.002);
         }
     }
 
-    void HoldBorder(uint32_t vertex) {
+    void ConstrainBorder(uint32_t vertex) {
         for (const uint32_t other : Neighbours(vertex)) {
             uint32_t shared = 0, last = 0;
             for (const uint32_t t : m_around[vertex]) {
-                if (!Holds(t, other)) continue;
+                if (!HasVertex(t, other)) continue;
                 ++shared;
                 last = t;
             }
@@ -141,7 +142,7 @@ private:
         }
     }
 
-    bool Holds(uint32_t triangle, uint32_t vertex) const {
+    bool HasVertex(uint32_t triangle, uint32_t vertex) const {
         const uint32_t* corners = &m_triangles[triangle * 3];
         return corners[0] == vertex || corners[1] == vertex || corners[2] == vertex;
     }
@@ -158,54 +159,59 @@ private:
         return result;
     }
 
-    /// With the other half.
-    bool IsShared(uint32_t vertex) const { return m_options.half && m_places[vertex].x == 0; }
+    /// Returns whether the vertex is shared with the mirrored half of the shape.
+    bool IsShared(uint32_t vertex) const { return m_options.isRightHalf && m_places[vertex].x == 0; }
 
-    void Offer(uint32_t from, uint32_t to) {
+    void QueueCollapse(uint32_t from, uint32_t to) {
         const Quadric sum = m_quadrics[from] + m_quadrics[to];
         const Vector3 middle = (m_places[from] + m_places[to]) * 0.5f;
         const float length = Distance(m_places[from], m_places[to]);
-        // What lies on a border stays there, and its end at the other half stays altogether.
+        // If one of the two vertices is less free to move, the merged vertex gets its position. A vertex on a
+        // border must stay on the border. A vertex that the mirrored half of the shape also has must stay at
+        // x = 0, too.
         const auto ties = [&](uint32_t v) { return m_onBorder[v] + IsShared(v); };
-        Vector3 place;
+        Vector3 position;
         if (ties(from) != ties(to))
-            place = m_places[ties(from) > ties(to) ? from : to];
-        else if (!sum.Best(place) || Distance(place, middle) > length)
-            place = middle;
-        if (IsShared(from) && IsShared(to)) place.x = 0;
-        m_queue.push({static_cast<float>(std::max(sum.At(place), 0.0)), from, to,
-                      m_stamps[from] + m_stamps[to], place});
+            position = m_places[ties(from) > ties(to) ? from : to];
+        else if (!sum.FindMinimum(position) || Distance(position, middle) > length)
+            position = middle;
+        if (IsShared(from) && IsShared(to)) position.x = 0;
+        m_queue.push({static_cast<float>(std::max(sum.ErrorAt(position), 0.0)), from, to,
+                      m_stamps[from] + m_stamps[to], position});
     }
 
-    bool Allowed(const Collapse& collapse) const {
+    bool CanCollapse(const Collapse& collapse) const {
         const std::vector<uint32_t> a = Neighbours(collapse.from), b = Neighbours(collapse.to);
         std::vector<uint32_t> common;
         std::set_intersection(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(common));
         size_t shared = 0;
-        for (const uint32_t t : m_around[collapse.from]) shared += Holds(t, collapse.to);
-        // Would pinch the surface, or a narrow band between two borders.
+        for (const uint32_t t : m_around[collapse.from]) shared += HasVertex(t, collapse.to);
+        // Refuse collapses that would pinch the surface together at one vertex, or that would close a narrow
+        // band between two borders.
         if (common.size() != shared) return false;
         if (shared > 1 && m_onBorder[collapse.from] && m_onBorder[collapse.to]) return false;
         if (m_options.longestEdge) {
-            const float limit = m_options.longestEdge(collapse.place);
+            const float limit = m_options.longestEdge(collapse.position);
             for (const auto* side : {&a, &b}) {
                 for (const uint32_t other : *side) {
                     if (other != collapse.from && other != collapse.to &&
-                        Distance(m_places[other], collapse.place) > limit)
+                        Distance(m_places[other], collapse.position) > limit)
                         return false;
                 }
             }
         }
-        return KeepsSides(collapse.from, collapse.to, collapse.place) &&
-               KeepsSides(collapse.to, collapse.from, collapse.place);
+        return CanMove(collapse.from, collapse.to, collapse.position) &&
+               CanMove(collapse.to, collapse.from, collapse.position);
     }
 
-    /// No triangle around `vertex` turns over or shrinks to a sliver when it moves.
-    bool KeepsSides(uint32_t vertex, uint32_t gone, Vector3 place) const {
+    /// Returns whether `vertex` can move to `position` without flipping a triangle or making it very thin.
+    /// Ignores triangles that also have the vertex `gone`, because they disappear.
+    bool CanMove(uint32_t vertex, uint32_t gone, Vector3 position) const {
         for (const uint32_t t : m_around[vertex]) {
-            if (Holds(t, gone)) continue;
+            if (HasVertex(t, gone)) continue;
             Vector3 corner[3];
-            for (int i = 0; i < 3; ++i) corner[i] = m_triangles[t * 3 + i] == vertex ? place : Corner(t, i);
+            for (int i = 0; i < 3; ++i)
+                corner[i] = m_triangles[t * 3 + i] == vertex ? position : Corner(t, i);
             const Vector3 now = Cross(corner[1] - corner[0], corner[2] - corner[0]);
             if (Dot(Unit(now), Unit(Normal(t))) < 0.3f) return false;
             const float edges = (corner[1] - corner[0]).SquaredLength() +
@@ -220,7 +226,7 @@ private:
         const uint32_t from = collapse.from, to = collapse.to;
         size_t removed = 0;
         for (const uint32_t t : m_around[from]) {
-            if (Holds(t, to)) {
+            if (HasVertex(t, to)) {
                 m_alive[t] = false;
                 ++removed;
                 for (uint32_t corner = t * 3; corner < t * 3 + 3; ++corner) {
@@ -232,12 +238,12 @@ private:
             m_around[to].push_back(t);
         }
         m_around[from].clear();
-        m_places[to] = collapse.place;
+        m_places[to] = collapse.position;
         m_quadrics[to] = m_quadrics[to] + m_quadrics[from];
         m_onBorder[to] = m_onBorder[to] || m_onBorder[from];
         ++m_stamps[from];
         ++m_stamps[to];
-        for (const uint32_t other : Neighbours(to)) Offer(std::min(to, other), std::max(to, other));
+        for (const uint32_t other : Neighbours(to)) QueueCollapse(std::min(to, other), std::max(to, other));
         return removed;
     }
 

@@ -5,17 +5,21 @@
 namespace content {
 
 struct SimplifyOptions {
-    /// Stops at this number of triangles.
+    /// Number of triangles at which Simplify() stops. More are left if the other options require them.
     size_t triangles = 1000;
-    /// No edge grows longer than this many metres at a place; keeps joints bendable. None: no limit.
+    /// Returns the greatest length in metres that edges may reach at a position. Joints need short edges to
+    /// bend well. If null, there is no limit.
     std::function<float(Vector3)> longestEdge;
-    /// How much more an error costs at a place; 1 everywhere without it.
+    /// Returns how important the exact shape is at a position: 2 makes errors cost twice as much. If null,
+    /// the importance is 1 everywhere.
     std::function<float(Vector3)> importance;
-    /// Only the right half of something: what lies at x = 0 stays there, where the reflection goes on.
-    bool half = false;
+    /// Set this if the surface is only the right half of a symmetric shape: vertices at x = 0 then stay
+    /// there, so that the mirrored half fits.
+    bool isRightHalf = false;
 };
 
-/// Fewer triangles for nearly the same shape. Only places and triangles remain; borders stay where they are.
+/// Reduces the number of triangles while nearly keeping the shape. Open borders stay where they are. Clears
+/// all vertex lists except `positions`.
 void Simplify(Surface& surface, const SimplifyOptions& options);
 
 }  // namespace content

@@ -10,11 +10,11 @@ namespace content {
 
 namespace {
 
-/// Turns every triangle of a convex solid so that its front looks away from the middle.
+/// Flips those triangles of a convex solid whose front faces inwards.
 void FaceOutwards(Surface& surface) {
     Vector3 middle;
-    for (const Vector3& place : surface.positions)
-        middle += place / static_cast<float>(surface.VertexCount());
+    for (const Vector3& position : surface.positions)
+        middle += position / static_cast<float>(surface.VertexCount());
     for (size_t t = 0; t < surface.triangles.size(); t += 3) {
         uint32_t* corner = &surface.triangles[t];
         const Vector3 a = surface.positions[corner[0]];
@@ -26,11 +26,11 @@ void FaceOutwards(Surface& surface) {
 }  // namespace
 
 Surface Slab(Vector3 low, Vector3 high, float bevel) {
-    // Three rectangles stand around each corner: one for each side that meets there.
+    // Each corner of the box has three vertices, one for each side that meets there.
     Surface slab;
     const auto corner = [&](int index, int axis) {
-        Vector3 place, inset;
-        float* at = &place.x;
+        Vector3 position, inset;
+        float* at = &position.x;
         float* in = &inset.x;
         const float* lowest = &low.x;
         const float* highest = &high.x;
@@ -39,7 +39,7 @@ Surface Slab(Vector3 low, Vector3 high, float bevel) {
             at[i] = far ? highest[i] : lowest[i];
             in[i] = i == axis ? 0 : far ? -bevel : bevel;
         }
-        return place + inset;
+        return position + inset;
     };
     for (int i = 0; i < 8; ++i) {
         for (int axis = 0; axis < 3; ++axis) slab.Add(corner(i, axis));
@@ -50,7 +50,7 @@ Surface Slab(Vector3 low, Vector3 high, float bevel) {
         slab.AddQuad(at(w, axis), at(w | u, axis), at(w | u | v, axis), at(w | v, axis));
         slab.AddQuad(at(0, axis), at(v, axis), at(u | v, axis), at(u, axis));
         if (bevel <= 0) continue;
-        // The four edges along this axis join the two sides next to them.
+        // Bevels along this axis: each of the four edges gets a strip that connects the two sides next to it.
         const int a = (axis + 1) % 3, b = (axis + 2) % 3;
         for (const int from : {0, u, v, u | v})
             slab.AddQuad(at(from, a), at(from, b), at(from | w, b), at(from | w, a));
@@ -58,7 +58,7 @@ Surface Slab(Vector3 low, Vector3 high, float bevel) {
     for (int i = 0; i < 8 && bevel > 0; ++i) slab.AddTriangle(at(i, 0), at(i, 1), at(i, 2));
     FaceOutwards(slab);
     if (bevel <= 0) slab.Weld();
-    return slab.Smooth(30).Paint(Colour::White());
+    return slab.ComputeNormals(30).Paint(Colour::White());
 }
 
 Surface Bar(Vector3 low, Vector3 high) {
@@ -94,7 +94,7 @@ Surface Plank(Vector3 low, Vector3 high, float bevel) {
         board.AddTriangle(Edges, Edges + i - 1, Edges + i);
     }
     FaceOutwards(board);
-    return board.Smooth(30).Paint(Colour::White());
+    return board.ComputeNormals(30).Paint(Colour::White());
 }
 
 Surface Lathe(const std::vector<Vector2>& outline, int sides, float creaseDegrees) {
@@ -112,10 +112,10 @@ Surface Lathe(const std::vector<Vector2>& outline, int sides, float creaseDegree
             surface.AddQuad(low + k, low + next, high + next, high + k);
         }
     }
-    return surface.Weld().Smooth(creaseDegrees).Paint(Colour::White());
+    return surface.Weld().ComputeNormals(creaseDegrees).Paint(Colour::White());
 }
 
-Surface Plate(const std::vector<Vector2>& outline, float back, float front) {
+Surface Extrude(const std::vector<Vector2>& outline, float back, float front) {
     Surface surface;
     const auto count = static_cast<uint32_t>(outline.size());
     for (const float z : {front, back}) {
@@ -129,7 +129,7 @@ Surface Plate(const std::vector<Vector2>& outline, float back, float front) {
         const uint32_t next = (i + 1) % count;
         surface.AddQuad(i, next, count + next, count + i);
     }
-    return surface.Smooth(30).Paint(Colour::White());
+    return surface.ComputeNormals(30).Paint(Colour::White());
 }
 
 Surface Rod(const std::vector<Vector3>& path, float radius, int sides) {
@@ -137,7 +137,7 @@ Surface Rod(const std::vector<Vector3>& path, float radius, int sides) {
         const Vector3 way = (path.back() - path.front()).Normalised();
         return std::fabs(way.y) > 0.9f ? Vector3{0, 0, 1} : Vector3{0, 1, 0};
     };
-    Surface rod = Sweep(Ribbon(
+    Surface rod = Sweep(SectionsAlong(
                             path,
                             [&](float) {
                                 return Vector2{radius, radius};
@@ -145,7 +145,7 @@ Surface Rod(const std::vector<Vector3>& path, float radius, int sides) {
                             upright),
                         sides);
     rod.coordinates.clear();
-    return rod.Smooth(50).Paint(Colour::White());
+    return rod.ComputeNormals(50).Paint(Colour::White());
 }
 
 Surface Panel(Vector3 corner, Vector3 along, Vector3 up, int pieces, int rows) {
@@ -166,7 +166,7 @@ Surface Panel(Vector3 corner, Vector3 along, Vector3 up, int pieces, int rows) {
     return panel.Paint(Colour::White());
 }
 
-void MapByPlace(Surface& surface, float metres) {
+void ProjectTexture(Surface& surface, float metres) {
     surface.coordinates.resize(surface.VertexCount());
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
         const Vector3 p = surface.positions[i] / metres, n = surface.normals[i];

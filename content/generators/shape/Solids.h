@@ -4,25 +4,29 @@
 
 namespace content {
 
-// Hard things: what masons, carpenters and turners make. All closed, with normals, white.
+// Building blocks with hard edges. All of them are white and have normals.
 
-/// A box; `bevel` metres are cut off its edges, which then catch the light.
+/// Returns a box. Its edges are cut off by `bevel` metres, so that they catch the light.
 Surface Slab(Vector3 low, Vector3 high, float bevel = 0);
-/// A bar on a wall that is seen from z < 0: its front and its two long sides.
+/// Returns the visible sides of a bar on a wall that faces z < 0: its front and its two long sides.
 Surface Bar(Vector3 low, Vector3 high);
-/// A closed plank, with `bevel` metres cut off the long edges of its front.
+/// Returns a plank that is closed on all sides. The two long edges of its front, which is at `low.z`, are
+/// bevelled by `bevel` metres.
 Surface Plank(Vector3 low, Vector3 high, float bevel);
-/// Turned around the upright axis: (radius, height) from the bottom to the top. Edges sharper than
-/// `creaseDegrees` stay edges.
+/// Returns the solid that `outline` forms when it rotates around the vertical axis. The points of `outline`
+/// are (radius, height), from the bottom to the top. Edges sharper than `creaseDegrees` stay sharp.
 Surface Lathe(const std::vector<Vector2>& outline, int sides, float creaseDegrees = 40);
-/// An outline in the x-y plane, clockwise seen against z, drawn from `back` to `front`. Must be convex.
-Surface Plate(const std::vector<Vector2>& outline, float back, float front);
-/// A round bar along a path.
+/// Returns a flat, closed body between the planes z = `back` and z = `front`, where `front` is larger.
+/// `outline` must be convex and clockwise, seen with x to the right and y up.
+Surface Extrude(const std::vector<Vector2>& outline, float back, float front);
+/// Returns a round bar along a path.
 Surface Rod(const std::vector<Vector3>& path, float radius, int sides = 8);
-/// One flat side: a rectangle from `corner` along two edges; its front is Cross(along, up)'s side.
+/// Returns a flat rectangle with one corner at `corner`; `along` and `up` are the two edges that begin there.
+/// It is divided into `pieces` times `rows` parts, and its front faces the direction Cross(along, up).
 Surface Panel(Vector3 corner, Vector3 along, Vector3 up, int pieces = 1, int rows = 1);
 
-/// Texture coordinates from the place alone, one unit for `metres`, seen along the axis that a side faces.
-void MapByPlace(Surface& surface, float metres);
+/// Sets texture coordinates from the positions alone, so that the texture repeats every `metres` metres. Each
+/// vertex is projected along the axis that its normal is closest to.
+void ProjectTexture(Surface& surface, float metres);
 
 }  // namespace content

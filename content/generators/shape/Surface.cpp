@@ -23,11 +23,11 @@ std::vector<Vector3> FaceNormals(const Surface& surface) {
     return result;
 }
 
-/// A place to a hundredth of a millimetre.
+/// A position rounded to 0.01 mm: equal for vertices at the same place.
 using Cell = std::tuple<int, int, int>;
-Cell CellOf(Vector3 place) {
+Cell CellOf(Vector3 position) {
     const auto number = [](float value) { return static_cast<int>(std::lround(value * 1e5f)); };
-    return {number(place.x), number(place.y), number(place.z)};
+    return {number(position.x), number(position.y), number(position.z)};
 }
 
 float CornerAngle(const Surface& surface, size_t corner) {
@@ -96,9 +96,9 @@ Surface& Surface::Move(Vector3 by) {
 }
 
 Surface& Surface::Transform(const Matrix& matrix) {
-    for (Vector3& position : positions) position = matrix.Point(position);
+    for (Vector3& position : positions) position = matrix.TransformPoint(position);
     if (normals.empty()) return *this;
-    // Normals turn with the transposed inverse, so that uneven scales keep them upright.
+    // The transposed inverse keeps normals perpendicular to the surface, even if the scale is uneven.
     const Matrix inverse = matrix.Inverse();
     const float* m = inverse.m;
     for (Vector3& n : normals) {
@@ -124,7 +124,7 @@ Surface Surface::Mirrored() const {
     return result;
 }
 
-Surface Surface::Part(const std::vector<uint32_t>& corners) const {
+Surface Surface::ExtractTriangles(const std::vector<uint32_t>& corners) const {
     Surface result;
     std::vector<uint32_t> renamed(positions.size(), UINT32_MAX);
     for (const uint32_t index : corners) {
@@ -140,7 +140,7 @@ Surface Surface::Part(const std::vector<uint32_t>& corners) const {
     return result;
 }
 
-Surface& Surface::Smooth(float creaseDegrees) {
+Surface& Surface::ComputeNormals(float creaseDegrees) {
     const std::vector<Vector3> faces = FaceNormals(*this);
     std::vector<std::vector<uint32_t>> cornersAt(positions.size());
     for (uint32_t corner = 0; corner < triangles.size(); ++corner)
@@ -151,7 +151,7 @@ Surface& Surface::Smooth(float creaseDegrees) {
     const float limit = std::cos(creaseDegrees * engine::DegreesToRadians);
     for (uint32_t vertex = 0; vertex < positions.size(); ++vertex) {
         std::map<std::tuple<int, int, int>, uint32_t>
-            made;  // by direction: corners that agree share a vertex
+            made;  // new vertices by their rounded normals; equal normals share one
         for (const uint32_t corner : cornersAt[vertex]) {
             const Vector3 own = faces[corner / 3];
             Vector3 sum;
@@ -184,7 +184,7 @@ std::vector<Vector3> Surface::SmoothNormals() const {
         sums[CellOf(positions[triangles[corner]])] += faces[corner / 3] * CornerAngle(*this, corner);
     }
     std::vector<Vector3> normals;
-    for (const Vector3& place : positions) normals.push_back(Unit(sums[CellOf(place)]));
+    for (const Vector3& position : positions) normals.push_back(Unit(sums[CellOf(position)]));
     return normals;
 }
 

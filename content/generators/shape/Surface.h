@@ -21,8 +21,8 @@ using engine::Quaternion;
 using engine::Vector2;
 using engine::Vector3;
 
-/// The direction of a vector however short; Normalised() takes what is below a hundredth of a millimetre for
-/// zero.
+/// Returns `v` scaled to length 1, however short it is. Vector3::Normalised() returns zero for lengths up to
+/// 1e-5.
 inline Vector3 Unit(Vector3 v) {
     const float length = v.Length();
     return length > 0 ? v / length : Vector3{};
@@ -33,14 +33,16 @@ struct BoneWeights {
     std::array<uint16_t, 4> bones{};
     std::array<float, 4> weights{1, 0, 0, 0};
 
-    /// The heaviest of many, by bone, which then share the whole.
+    /// Returns the bones with the largest weights, at most `most` of them. Scales their weights to sum to 1.
+    /// `weights` maps bones to weights.
     static BoneWeights Strongest(const std::map<uint16_t, float>& weights, size_t most = 4);
 };
 
-/// Triangles under construction, in the engine's space: left-handed, metres, fronts clockwise.
+/// A triangle mesh under construction, in the engine's space: left-handed, in metres, with clockwise fronts.
 ///
-/// `positions` always has an entry for each vertex; the other lists are empty or as long. Colours are meant
-/// as they appear on screen; their alpha says how open a place is to the sky.
+/// `positions` has an entry for each vertex. Each of the other vertex lists is either empty or has the same
+/// length. Colours are sRGB. Their alpha isn't opacity but ambient occlusion: 1 if the vertex sees the whole
+/// sky, 0 if it sees nothing of it.
 struct Surface {
     std::vector<Vector3> positions;
     std::vector<Vector3> normals;
@@ -54,30 +56,34 @@ struct Surface {
 
     uint32_t Add(Vector3 position);
     void AddTriangle(uint32_t a, uint32_t b, uint32_t c) { triangles.insert(triangles.end(), {a, b, c}); }
-    /// Corners in clockwise order seen from the front.
+    /// Adds two triangles. The corners must be in clockwise order, seen from the front.
     void AddQuad(uint32_t a, uint32_t b, uint32_t c, uint32_t d);
 
-    /// Adds another surface's triangles. Both must carry the same lists, or this one must be empty.
+    /// Adds the vertices and triangles of `other`. The same vertex lists must be filled in both surfaces,
+    /// unless this one is empty.
     Surface& Append(const Surface& other);
     Surface& Paint(Colour colour);
     Surface& Paint(const std::function<Colour(Vector3 position, Vector3 normal)>& colour);
     Surface& Move(Vector3 by);
     Surface& Transform(const Matrix& matrix);
-    /// Turns the fronts to the other side.
+    /// Turns the surface inside out: its back becomes its front.
     Surface& Flip();
-    /// The same shape on the other side of x = 0. Bone weights keep their bones.
+    /// Returns the mirror image of the surface on the other side of x = 0. Doesn't swap left and right bones
+    /// in the weights.
     Surface Mirrored() const;
 
-    /// Only these triangles, three corners each, with their vertices.
-    Surface Part(const std::vector<uint32_t>& corners) const;
+    /// Returns a surface with the given triangles and only the vertices that they use. `corners`: three
+    /// vertex indices for each triangle.
+    Surface ExtractTriangles(const std::vector<uint32_t>& corners) const;
 
-    /// One smooth normal for each vertex as the triangles lie now; vertices at the same place count as one.
+    /// Returns a smooth normal for each vertex, calculated from the triangles. Vertices at the same position
+    /// get the same normal.
     std::vector<Vector3> SmoothNormals() const;
-    /// Smooth normals; edges whose sides meet at more than `creaseDegrees` become sharp, which splits
-    /// vertices.
-    Surface& Smooth(float creaseDegrees = 180);
-    /// One vertex for all that share a place (within 0.01 mm), triangles without area dropped. Only places
-    /// remain.
+    /// Calculates smooth normals. Edges stay sharp where triangles meet at more than `creaseDegrees`: the
+    /// vertices there are duplicated, so that each side has its own normal.
+    Surface& ComputeNormals(float creaseDegrees = 180);
+    /// Merges vertices at the same position (to 0.01 mm) and drops the triangles that collapse. Clears all
+    /// vertex lists except `positions`.
     Surface& Weld();
 };
 

@@ -5,26 +5,27 @@
 
 namespace content {
 
-Surface Sweep(const std::vector<Rib>& ribs, int sides) {
+Surface Sweep(const std::vector<CrossSection>& sections, int sides) {
     Surface surface;
     std::vector<float> along;
     const auto ring = [&](size_t rib) { return static_cast<uint32_t>(rib * sides); };
-    for (size_t i = 0; i < ribs.size(); ++i) {
-        const float v = static_cast<float>(i) / (ribs.size() - 1);
+    for (size_t i = 0; i < sections.size(); ++i) {
+        const float v = static_cast<float>(i) / (sections.size() - 1);
         for (int k = 0; k < sides; ++k) {
             const float turn = 6.2831853f * k / sides;
-            surface.Add(ribs[i].centre + ribs[i].side * std::cos(turn) + ribs[i].up * std::sin(turn));
+            surface.Add(sections[i].centre + sections[i].side * std::cos(turn) +
+                        sections[i].up * std::sin(turn));
             surface.coordinates.push_back({static_cast<float>(k) / sides, v});
         }
     }
-    for (size_t i = 1; i < ribs.size(); ++i) {
+    for (size_t i = 1; i < sections.size(); ++i) {
         for (int k = 0; k < sides; ++k) {
             const int next = (k + 1) % sides;
             surface.AddQuad(ring(i - 1) + k, ring(i - 1) + next, ring(i) + next, ring(i) + k);
         }
     }
-    for (const size_t end : {size_t{0}, ribs.size() - 1}) {
-        const uint32_t middle = surface.Add(ribs[end].centre);
+    for (const size_t end : {size_t{0}, sections.size() - 1}) {
+        const uint32_t middle = surface.Add(sections[end].centre);
         surface.coordinates.push_back({0.5f, end ? 1.0f : 0.0f});
         for (int k = 0; k < sides; ++k) {
             const uint32_t here = ring(end) + k, next = ring(end) + (k + 1) % sides;
@@ -34,26 +35,27 @@ Surface Sweep(const std::vector<Rib>& ribs, int sides) {
                 surface.AddTriangle(next, here, middle);
         }
     }
-    return surface.Smooth();
+    return surface.ComputeNormals();
 }
 
-Surface Cover(const std::vector<Rib>& ribs, int pieces) {
+Surface SweepUpperHalf(const std::vector<CrossSection>& sections, int pieces) {
     Surface surface;
-    for (size_t i = 0; i < ribs.size(); ++i) {
+    for (size_t i = 0; i < sections.size(); ++i) {
         for (int k = 0; k <= pieces; ++k) {
             const float turn = 3.1415927f * k / pieces;
-            surface.Add(ribs[i].centre + ribs[i].side * std::cos(turn) + ribs[i].up * std::sin(turn));
+            surface.Add(sections[i].centre + sections[i].side * std::cos(turn) +
+                        sections[i].up * std::sin(turn));
             surface.coordinates.push_back(
-                {static_cast<float>(k) / pieces, static_cast<float>(i) / (ribs.size() - 1)});
+                {static_cast<float>(k) / pieces, static_cast<float>(i) / (sections.size() - 1)});
             if (i == 0 || k == 0) continue;
             const auto here = static_cast<uint32_t>(surface.VertexCount() - 1), below = here - pieces - 1;
             surface.AddQuad(below - 1, below, here, here - 1);
         }
     }
-    return surface.Smooth();
+    return surface.ComputeNormals();
 }
 
-std::vector<Vector3> Curve(const std::vector<Vector3>& points, int between) {
+std::vector<Vector3> CurveThrough(const std::vector<Vector3>& points, int between) {
     std::vector<Vector3> result;
     const auto at = [&](int i) { return points[std::clamp(i, 0, static_cast<int>(points.size()) - 1)]; };
     for (int i = 0; i + 1 < static_cast<int>(points.size()); ++i) {
@@ -69,17 +71,18 @@ std::vector<Vector3> Curve(const std::vector<Vector3>& points, int between) {
     return result;
 }
 
-std::vector<Rib> Ribbon(const std::vector<Vector3>& path, const std::function<Vector2(float)>& halfSize,
-                        const std::function<Vector3(Vector3)>& normal) {
-    std::vector<Rib> ribs;
+std::vector<CrossSection> SectionsAlong(const std::vector<Vector3>& path,
+                                        const std::function<Vector2(float)>& halfSize,
+                                        const std::function<Vector3(Vector3)>& normal) {
+    std::vector<CrossSection> sections;
     for (size_t i = 0; i < path.size(); ++i) {
         const Vector3 along =
             (path[std::min(i + 1, path.size() - 1)] - path[i == 0 ? 0 : i - 1]).Normalised();
         const Vector3 up = ProjectOnPlane(normal(path[i]), along).Normalised();
         const Vector2 half = halfSize(static_cast<float>(i) / (path.size() - 1));
-        ribs.push_back({path[i], Cross(up, along) * half.x, up * half.y});
+        sections.push_back({path[i], Cross(up, along) * half.x, up * half.y});
     }
-    return ribs;
+    return sections;
 }
 
 }  // namespace content

@@ -4,24 +4,28 @@
 
 namespace content {
 
-/// One cross-section of a sweep: `side` and `up` are its half axes. With up and side as they are here, the
-/// sweep has to run along Cross(side, up).
-struct Rib {
+/// An oval cross-section of a body. `side` and `up`: its half axes. The cross-sections of a body must follow
+/// each other in the direction Cross(side, up), or its triangles face inwards.
+struct CrossSection {
     Vector3 centre, side, up;
 };
 
-/// A closed body through oval cross-sections, smooth all over. Texture coordinates give the place: x around,
-/// y from the first rib (0) to the last (1).
-Surface Sweep(const std::vector<Rib>& ribs, int sides);
+/// Returns a closed, smooth body through oval cross-sections. Texture coordinates: x runs around the body, y
+/// from the first cross-section (0) to the last (1).
+Surface Sweep(const std::vector<CrossSection>& sections, int sides);
 
-/// The upper half of a sweep, open below: for what lies on something. With coordinates as above.
-Surface Cover(const std::vector<Rib>& ribs, int pieces);
+/// Returns a smooth arch through the upper halves of the cross-sections, for things that lie on a surface. It
+/// is open below. Texture coordinates: x runs from one edge (0) to the other (1), y from the first
+/// cross-section (0) to the last (1).
+Surface SweepUpperHalf(const std::vector<CrossSection>& sections, int pieces);
 
-/// A smooth curve through points, `between` new points for each gap.
-std::vector<Vector3> Curve(const std::vector<Vector3>& points, int between);
+/// Returns a smooth curve through all points, with `between` new points in each gap.
+std::vector<Vector3> CurveThrough(const std::vector<Vector3>& points, int between);
 
-/// Ribs along a path: half as wide and high as told at each place (0 to 1); `normal` says which way is up.
-std::vector<Rib> Ribbon(const std::vector<Vector3>& path, const std::function<Vector2(float)>& halfSize,
-                        const std::function<Vector3(Vector3)>& normal);
+/// Returns cross-sections along a path. `halfSize` returns half the width and half the height at a position
+/// along the path, from 0 (its start) to 1 (its end). `normal` returns which way is up at a point.
+std::vector<CrossSection> SectionsAlong(const std::vector<Vector3>& path,
+                                        const std::function<Vector2(float)>& halfSize,
+                                        const std::function<Vector3(Vector3)>& normal);
 
 }  // namespace content

@@ -9,16 +9,18 @@ namespace content {
 
 namespace {
 
-/// From so many sides each place is looked at, and so many of them count as none: nobody finds a gap that
-/// narrow.
+/// `Looks`: number of directions from which each point is checked. `Chance`: a point that is visible from at
+/// most this many of them counts as hidden, because hardly anybody looks through such a narrow gap.
 constexpr int Looks = 64, Chance = 2;
-/// Metres to the nearest eye, and to the farthest one.
+/// Smallest and largest distance, in metres, between a camera and the point that is checked.
 constexpr float Near = 0.3f, Far = 60;
-/// Metres: a larger triangle stays, since too little of it would be looked at.
+/// Triangles with an edge longer than this, in metres, are always kept: the few points that are checked on a
+/// triangle could miss its visible part.
 constexpr float Large = 2.5f;
 
-/// All over a triangle; close to its edges, too, where it shows first between others.
-std::vector<Vector3> PlacesOn(Vector3 a, Vector3 b, Vector3 c) {
+/// Returns the points of a triangle that are checked for visibility: some all over the triangle, and some
+/// close to its edges, because a triangle that is mostly covered may be visible only there.
+std::vector<Vector3> SamplePoints(Vector3 a, Vector3 b, Vector3 c) {
     constexpr float Apart = 0.12f, Inwards = 0.004f;
     std::vector<Vector3> places;
     const Vector3 middle = (a + b + c) / 3;
@@ -39,12 +41,12 @@ std::vector<Vector3> PlacesOn(Vector3 a, Vector3 b, Vector3 c) {
 
 Surface SeenPart(const Surface& surface, const std::vector<const Surface*>& covers, float lowest,
                  const std::vector<ClosedBox>& closed) {
-    const Halves halves(covers);
-    const std::vector<Vector3> ways = WaysUp(Looks);
-    const auto sees = [&](Vector3 place, Vector3 way) {
-        const float sight = halves.Sight(place, way, Far);
+    const TriangleTree tree(covers);
+    const std::vector<Vector3> ways = HemisphereDirections(Looks);
+    const auto sees = [&](Vector3 position, Vector3 way) {
+        const float sight = tree.ViewDistance(position, way, Far);
         for (float away = Near; away <= sight; away *= 1.4f) {
-            const Vector3 eye = place + way * away;
+            const Vector3 eye = position + way * away;
             const auto isClosed = [&](const ClosedBox& box) { return box.Contains(eye); };
             if (eye.y >= lowest && std::ranges::none_of(closed, isClosed)) return true;
         }
@@ -56,19 +58,20 @@ Surface SeenPart(const Surface& surface, const std::vector<const Surface*>& cove
         if (std::max({Distance(a, b), Distance(b, c), Distance(c, a)}) > Large) return true;
         const Quaternion upright = Quaternion::FromTo({0, 1, 0}, front);
         float turn = 0;
-        return std::ranges::any_of(PlacesOn(a, b, c), [&](Vector3 place) {
-            // Another set of looks for each place.
+        return std::ranges::any_of(SamplePoints(a, b, c), [&](Vector3 position) {
+            // Turn the directions in `ways` by another angle for each point, so that the points are checked
+            // from different sides.
             const Quaternion turned = upright * Quaternion::Euler({0, turn += 47, 0});
             int met = 0;
             return std::ranges::any_of(ways, [&](Vector3 way) {
-                return sees(place + front * 1e-4f, turned * way) && ++met > Chance;
+                return sees(position + front * 1e-4f, turned * way) && ++met > Chance;
             });
         });
     };
     const int count = static_cast<int>(surface.TriangleCount());
     std::vector<char> seen(surface.TriangleCount());
     constexpr int Batch = 32;
-    Parallel((count + Batch - 1) / Batch, [&](int batch) {
+    ParallelFor((count + Batch - 1) / Batch, [&](int batch) {
         for (int i = batch * Batch; i < std::min(count, (batch + 1) * Batch); ++i)
             seen[static_cast<size_t>(i)] = isSeen(&surface.triangles[static_cast<size_t>(i) * 3]);
     });
@@ -77,7 +80,7 @@ Surface SeenPart(const Surface& surface, const std::vector<const Surface*>& cove
         const uint32_t* corner = &surface.triangles[i * 3];
         if (seen[i]) left.insert(left.end(), corner, corner + 3);
     }
-    return surface.Part(left);
+    return surface.ExtractTriangles(left);
 }
 
 }  // namespace content

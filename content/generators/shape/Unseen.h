@@ -4,7 +4,7 @@
 
 namespace content {
 
-/// Room that no eye ever enters, such as the inside of a house.
+/// A box that cameras never enter, such as the inside of a house.
 struct ClosedBox {
     Vector3 low, high;
 
@@ -13,11 +13,11 @@ struct ClosedBox {
     }
 };
 
-/// What is left of a surface without the triangles that nobody sees, since they look at the ground or are
-/// covered. Only fronts are seen, and only fronts cover.
+/// Returns the surface without the triangles that no camera can see, because they face the ground or are
+/// covered. A triangle can be seen, and can cover others, only from its front.
 ///
-/// `covers` is all that hides something, the surface itself among it. Eyes are somewhere above `lowest`,
-/// outside of what is closed.
+/// `covers` must contain everything that hides something, including `surface` itself. Cameras may be anywhere
+/// above the height `lowest`, except in the `closed` boxes.
 Surface SeenPart(const Surface& surface, const std::vector<const Surface*>& covers, float lowest,
                  const std::vector<ClosedBox>& closed);
 

@@ -11,39 +11,39 @@ namespace content {
 
 namespace {
 
-/// The sounds of many hands. Each pair claps at a pace and with a ring of its own.
-class Hall {
+/// Builds one of the theatre's sounds: the clapping of one or more people, or the gong.
+class TheatreSound {
 public:
-    explicit Hall(double seconds) : m_samples(static_cast<size_t>(seconds * Rate)) {}
+    explicit TheatreSound(double seconds) : m_samples(static_cast<size_t>(seconds * Rate)) {}
 
-    /// From 0 to 1.
-    double Any() {
+    /// Returns a random number from 0 to 1.
+    double Random() {
         m_random = m_random * 1664525 + 1013904223;
         return static_cast<double>(m_random) / 4294967296.0;
     }
 
-    /// The air between two palms rings for a moment at `pitch`, in hertz.
-    void Clap(double start, double pitch, double loudness) {
-        const double fall = std::exp(-1 / (0.0022 * Rate)), turn = 2 * std::cos(pitch * Turn / Rate) * fall;
+    /// Adds one clap. `pitch`: the frequency in hertz at which the air between the palms rings for a moment.
+    void AddClap(double start, double pitch, double loudness) {
+        const double fall = std::exp(-1 / (0.0022 * Rate)), turn = 2 * std::cos(pitch * TwoPi / Rate) * fall;
         const auto first = static_cast<size_t>(start * Rate);
         double last = 0, before = 0;
         for (size_t i = 0; i < Rate / 16 && first + i < m_samples.size(); ++i) {
             const double time = static_cast<double>(i) / Rate;
-            const double burst = (2 * Any() - 1) * std::exp(-time / 0.0035);
+            const double burst = (2 * Random() - 1) * std::exp(-time / 0.0035);
             const double ring = burst + turn * last - fall * fall * before;
             before = std::exchange(last, ring);
             m_samples[first + i] += loudness * (ring + 1.5 * burst);
         }
     }
 
-    /// Somebody claps from `start` to `end`.
-    void Person(double start, double end, double loudness) {
-        const double pitch = 900 + 900 * Any(), pace = 0.21 + 0.08 * Any();
-        for (double time = start; time < end; time += pace * (0.94 + 0.12 * Any()))
-            Clap(time, pitch * (0.96 + 0.08 * Any()), loudness * (0.75 + 0.25 * Any()));
+    /// Adds a person who claps from `start` to `end`, in seconds. Each person has a different pace and pitch.
+    void AddPerson(double start, double end, double loudness) {
+        const double pitch = 900 + 900 * Random(), pace = 0.21 + 0.08 * Random();
+        for (double time = start; time < end; time += pace * (0.94 + 0.12 * Random()))
+            AddClap(time, pitch * (0.96 + 0.08 * Random()), loudness * (0.75 + 0.25 * Random()));
     }
 
-    void Gong(double loudness) {
+    void AddGong(double loudness) {
         constexpr struct {
             double pitch, share, lasts;
         } Tones[] = {{98, 1, 1.6},     {147, 0.7, 1.3},  {203, 0.6, 1.1}, {262, 0.45, 0.9},
@@ -51,16 +51,16 @@ public:
         for (size_t i = 0; i < m_samples.size(); ++i) {
             const double time = static_cast<double>(i) / Rate;
             for (const auto& [pitch, share, lasts] : Tones) {
-                // High ones come a moment after the stroke.
+                // The higher a tone, the later it reaches its full volume after the stroke.
                 const double rise = 1 - std::exp(-time * 6000 / pitch);
                 m_samples[i] +=
-                    loudness * share * rise * std::exp(-time / lasts) * std::sin(pitch * Turn * time);
+                    loudness * share * rise * std::exp(-time / lasts) * std::sin(pitch * TwoPi * time);
             }
         }
     }
 
-    /// Loudest at 1, and silent at the end.
-    std::vector<float> Finish(double loudness) const {
+    /// Returns the samples, which fade out at the end. `loudness`: the highest volume, from 0 to 1.
+    std::vector<float> ToSamples(double loudness) const {
         double loudest = 0;
         for (const double sample : m_samples) loudest = std::max(loudest, std::abs(sample));
         std::vector<float> finished;
@@ -77,35 +77,35 @@ private:
     uint32_t m_random = 5;
 };
 
-std::vector<float> Hands() {
-    Hall hall(2.4);
-    hall.Person(0.02, 2.3, 1);
-    return hall.Finish(0.5);
+std::vector<float> ClapSound() {
+    TheatreSound sound(2.4);
+    sound.AddPerson(0.02, 2.3, 1);
+    return sound.ToSamples(0.5);
 }
 
-/// It swells within a second, and thins out at the end.
-std::vector<float> House() {
-    Hall hall(8);
+/// Returns the applause of a full house. It grows for almost two seconds, and thins out towards the end.
+std::vector<float> ApplauseSound() {
+    TheatreSound sound(8);
     for (int i = 0; i < 260; ++i) {
-        const double far = hall.Any();
-        hall.Person(1.8 * hall.Any(), 8 - 4.5 * hall.Any(), 1 / (1 + 9 * far));
+        const double far = sound.Random();
+        sound.AddPerson(1.8 * sound.Random(), 8 - 4.5 * sound.Random(), 1 / (1 + 9 * far));
     }
-    return hall.Finish(0.6);
+    return sound.ToSamples(0.6);
 }
 
-std::vector<float> Stroke() {
-    Hall hall(4);
-    hall.Gong(1);
-    return hall.Finish(0.55);
+std::vector<float> GongSound() {
+    TheatreSound sound(4);
+    sound.AddGong(1);
+    return sound.ToSamples(0.55);
 }
 
 }  // namespace
 
 void WriteApplause(const std::string& assets, const std::string& theatreAssets) {
     constexpr auto Folder = "/Sounds/Theatre/";
-    WriteSound(assets + Folder + "Clap", Hands());
-    WriteSound(theatreAssets + Folder + "Applause", House());
-    WriteSound(theatreAssets + Folder + "Gong", Stroke());
+    WriteSound(assets + Folder + "Clap", ClapSound());
+    WriteSound(theatreAssets + Folder + "Applause", ApplauseSound());
+    WriteSound(theatreAssets + Folder + "Gong", GongSound());
 }
 
 }  // namespace content

@@ -4,8 +4,8 @@
 
 namespace content {
 
-/// Writes what is heard in the theatre beside the music, "Sounds/Theatre/NAME.wav": one pair of hands below
-/// `assets`, a whole house of them and the gong below `theatreAssets`.
+/// Writes the theatre's sounds, except for the music, as "Sounds/Theatre/NAME.wav". The clapping of one
+/// person is written below `assets`; the applause of a full house and the gong, below `theatreAssets`.
 void WriteApplause(const std::string& assets, const std::string& theatreAssets);
 
 }  // namespace content

@@ -1,35 +1,36 @@
 #include "content/generators/sounds/Calls.h"
 
-#include "content/generators/sounds/Loop.h"
+#include "content/generators/sounds/LoopingSound.h"
 #include "content/generators/sounds/Tones.h"
 
 namespace content {
 
 namespace {
 
-/// Two short phrases and a rest.
-std::vector<float> Ring() {
+/// Returns the ringtone: a short phrase, the same phrase more quietly, and a rest.
+std::vector<float> Ringtone() {
     constexpr int Notes[] = {69, 73, 76, 81, 78, 76};
-    Loop ring(3.2);
+    LoopingSound ring(3.2);
     double time = 0.02;
     for (const int note : Notes) {
-        ring.Strike(time, note, 0.5, 0.22);
-        ring.Strike(time + 1.15, note, 0.35, 0.22);
+        ring.AddChime(time, note, 0.5, 0.22);
+        ring.AddChime(time + 1.15, note, 0.35, 0.22);
         time += 0.14;
     }
-    ring.Echo(0.25);
-    return ring.Finish(0.07);
+    ring.AddEcho(0.25);
+    return ring.ToSamples(0.07);
 }
 
 }  // namespace
 
 void WriteCallSounds(const std::string& assets) {
     const std::string folder = assets + "/Sounds/Voice/";
-    WriteSound(folder + "Ring", Ring(), Loop::Rate);
-    WriteSound(folder + "CallTaken", Play(0.42, {{523, 523, 0, 0.2, 0.13}, {784, 784, 0.12, 0.28, 0.14}}));
-    WriteSound(folder + "CallEnded", Play(0.46, {{587, 587, 0, 0.2, 0.12}, {392, 392, 0.14, 0.3, 0.13}}));
-    WriteSound(folder + "MicrophoneOn", Play(0.16, {{587, 740, 0, 0.15, 0.12}}));
-    WriteSound(folder + "MicrophoneOff", Play(0.16, {{587, 440, 0, 0.15, 0.11}}));
+    WriteSound(folder + "Ring", Ringtone(), LoopingSound::Rate);
+    WriteSound(folder + "CallTaken",
+               MixTones(0.42, {{523, 523, 0, 0.2, 0.13}, {784, 784, 0.12, 0.28, 0.14}}));
+    WriteSound(folder + "CallEnded", MixTones(0.46, {{587, 587, 0, 0.2, 0.12}, {392, 392, 0.14, 0.3, 0.13}}));
+    WriteSound(folder + "MicrophoneOn", MixTones(0.16, {{587, 740, 0, 0.15, 0.12}}));
+    WriteSound(folder + "MicrophoneOff", MixTones(0.16, {{587, 440, 0, 0.15, 0.11}}));
 }
 
 }  // namespace content

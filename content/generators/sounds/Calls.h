@@ -4,8 +4,8 @@
 
 namespace content {
 
-/// Writes the ringing tone, which repeats, and the soft sounds of calls and of the microphone's button:
-/// "Sounds/Voice/NAME.wav" below `assets`.
+/// Writes the sounds of calls and of the microphone button, "Sounds/Voice/NAME.wav" below `assets`. The
+/// ringtone can be played in a loop.
 void WriteCallSounds(const std::string& assets);
 
 }  // namespace content

@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "content/generators/sounds/Loop.h"
+#include "content/generators/sounds/LoopingSound.h"
 
 namespace content {
 
@@ -31,45 +31,47 @@ std::vector<float> EveningMusic() {
                                {26.5, 78, 0.8}, {28, 76, 0.9},   {30, 74, 0.6},   {31, 71, 0.5}};
     constexpr int Order[] = {0, 2, 1, 3, 2, 1, 3, 2};
     constexpr double Beat = 60.0 / 76;
-    Loop music(std::size(Bars) * 4 * Beat);
+    LoopingSound music(std::size(Bars) * 4 * Beat);
     for (size_t bar = 0; bar < std::size(Bars); ++bar) {
         const double start = static_cast<double>(bar) * 4 * Beat;
-        music.Pluck(start, Bars[bar].bass, 0.17);
-        music.Pluck(start + 2.5 * Beat, Bars[bar].bass + 12, 0.10);
-        // They begin before the bar and reach into the next.
+        music.AddBassNote(start, Bars[bar].bass, 0.17);
+        music.AddBassNote(start + 2.5 * Beat, Bars[bar].bass + 12, 0.10);
+        // The chord's notes begin before the bar and last into the next one.
         for (const int note : Bars[bar].chord)
-            music.Swell(start + music.Seconds() - 0.5 * Beat, 5.5 * Beat, note, 0.035);
+            music.AddBowedNote(start + music.Seconds() - 0.5 * Beat, 5.5 * Beat, note, 0.035);
         for (int i = 0; i < 8; ++i) {
             if (i == 0 || (i + static_cast<int>(bar)) % 5 == 4) continue;
-            music.Strike(start + i * Beat / 2, Bars[bar].chord[Order[i]] + 12, 0.075 + 0.025 * (i % 2 == 0),
-                         0.7);
+            music.AddChime(start + i * Beat / 2, Bars[bar].chord[Order[i]] + 12, 0.075 + 0.025 * (i % 2 == 0),
+                           0.7);
         }
     }
-    for (const Note& note : Melody) music.Strike(note.beat * Beat, note.note, 0.16 * note.loudness);
-    music.Echo(0.5);
-    return music.Finish(0.10);
+    for (const Note& note : Melody) music.AddChime(note.beat * Beat, note.note, 0.16 * note.loudness);
+    music.AddEcho(0.5);
+    return music.ToSamples(0.10);
 }
 
-std::vector<float> ShowMusic() {
+std::vector<float> LightShowMusic() {
     constexpr Bar Bars[] = {{33, {57, 60, 64, 71}}, {41, {57, 60, 64, 65}}, {36, {55, 60, 64, 67}},
                             {43, {55, 59, 62, 69}}, {33, {57, 60, 64, 71}}, {38, {57, 60, 62, 65}},
                             {41, {57, 60, 65, 69}}, {40, {56, 59, 62, 64}}};
     constexpr int Order[] = {0, 1, 2, 3, 2, 3, 1, 2};
     constexpr double Beat = 60.0 / 104;
-    Loop music(std::size(Bars) * 4 * Beat);
+    LoopingSound music(std::size(Bars) * 4 * Beat);
     for (size_t bar = 0; bar < std::size(Bars); ++bar) {
         const double start = static_cast<double>(bar) * 4 * Beat;
-        for (const int note : Bars[bar].chord) music.Swell(start, 4.4 * Beat, note, 0.04);
-        for (const double beat : {0.0, 1.5, 2.5, 3.5}) music.Pluck(start + beat * Beat, Bars[bar].bass, 0.22);
-        for (const double beat : {0.0, 2.0, 2.75}) music.Drum(start + beat * Beat, beat == 2.75 ? 0.3 : 0.55);
+        for (const int note : Bars[bar].chord) music.AddBowedNote(start, 4.4 * Beat, note, 0.04);
+        for (const double beat : {0.0, 1.5, 2.5, 3.5})
+            music.AddBassNote(start + beat * Beat, Bars[bar].bass, 0.22);
+        for (const double beat : {0.0, 2.0, 2.75})
+            music.AddDrumBeat(start + beat * Beat, beat == 2.75 ? 0.3 : 0.55);
         for (int i = 0; i < 8; ++i) {
-            music.Brush(start + i * Beat / 2, i % 4 == 2 ? 0.09 : 0.035);
-            music.Strike(start + i * Beat / 2, Bars[bar].chord[Order[i]] + 12, i % 3 == 0 ? 0.16 : 0.10,
-                         0.35);
+            music.AddBrushStroke(start + i * Beat / 2, i % 4 == 2 ? 0.09 : 0.035);
+            music.AddChime(start + i * Beat / 2, Bars[bar].chord[Order[i]] + 12, i % 3 == 0 ? 0.16 : 0.10,
+                           0.35);
         }
     }
-    music.Echo(0.3);
-    return music.Finish(0.13);
+    music.AddEcho(0.3);
+    return music.ToSamples(0.13);
 }
 
 }  // namespace content

@@ -4,9 +4,9 @@
 
 namespace content {
 
-/// A slow evening in D, for bars, strings and a bass.
+/// Returns slow evening music in D, with struck bars, strings and a bass.
 std::vector<float> EveningMusic();
-/// Quicker, with a drum that the lights follow.
-std::vector<float> ShowMusic();
+/// Returns faster music for a light show, with a drum that the lights follow.
+std::vector<float> LightShowMusic();
 
 }  // namespace content

@@ -4,8 +4,8 @@
 
 namespace content {
 
-/// Writes what goes on and on in spaces, each to be heard from its place: "Sounds/Places/NAME.wav" below
-/// `assets`.
+/// Writes looping background sounds for places in the world, such as a fountain and a café, as
+/// "Sounds/Places/NAME.wav" below `assets`.
 void WritePlaceSounds(const std::string& assets);
 
 }  // namespace content

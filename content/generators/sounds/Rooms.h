@@ -4,7 +4,8 @@
 
 namespace content {
 
-/// Writes what the server plays in its rooms: the wind over the square, and the show's music.
+/// Writes the background sounds that the server plays in its voice rooms, in which people hear each other:
+/// the wind over the town square, and the music of the light show.
 void WriteRoomSounds(const std::string& folder);
 
 }  // namespace content

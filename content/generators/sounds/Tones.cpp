@@ -16,16 +16,16 @@ void Add(std::vector<float>& samples, const Tone& tone) {
     for (size_t i = 0; i < count && first + i < samples.size(); ++i) {
         const double part = static_cast<double>(i) / static_cast<double>(count);
         turns += (tone.from + (tone.to - tone.from) * part) / Rate;
-        const double rise = part / tone.rises, fall = (1 - part) / (1 - tone.rises);
+        const double rise = part / tone.attack, fall = (1 - part) / (1 - tone.attack);
         const double loud = tone.loudness * (rise < 1 ? rise * rise : fall * fall);
         samples[first + i] +=
-            static_cast<float>(loud * (std::sin(turns * Turn) + 0.25 * std::sin(2 * turns * Turn)));
+            static_cast<float>(loud * (std::sin(turns * TwoPi) + 0.25 * std::sin(2 * turns * TwoPi)));
     }
 }
 
 }  // namespace
 
-std::vector<float> Play(double seconds, const std::vector<Tone>& tones) {
+std::vector<float> MixTones(double seconds, const std::vector<Tone>& tones) {
     std::vector<float> samples(static_cast<size_t>(seconds * Rate));
     for (const Tone& tone : tones) Add(samples, tone);
     return samples;

@@ -5,23 +5,24 @@
 
 namespace content {
 
-/// Samples a second of the short sounds.
+/// Sample rate of short sounds, in hertz.
 constexpr int Rate = 22050;
-constexpr double Turn = 6.283185307179586;
+constexpr double TwoPi = 6.283185307179586;
 
-/// A tone that glides from one height to another, with a fainter octave above.
+/// A tone that glides from one pitch to another, together with a fainter tone one octave higher.
 struct Tone {
-    double from, to;  // hertz
-    double begins, lasts;
+    double from, to;       // hertz
+    double begins, lasts;  // seconds
     double loudness;
-    /// The share of its length in which it rises; the rest dies away.
-    double rises = 0.05;
+    /// Share of the tone's length, from 0 to 1, during which the tone gets louder. During the rest, it fades
+    /// out.
+    double attack = 0.05;
 };
 
-/// All of them in one sound of this length.
-std::vector<float> Play(double seconds, const std::vector<Tone>& tones);
+/// Mixes the tones into one sound that is `seconds` long.
+std::vector<float> MixTones(double seconds, const std::vector<Tone>& tones);
 
-/// As "PATH.wav", with one channel.
+/// Writes `samples` as a mono WAV file. `path` is its path without the suffix ".wav".
 void WriteSound(const std::string& path, const std::vector<float>& samples, int rate = Rate);
 
 }  // namespace content

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "content/generators/gltf/GltfFile.h"
-#include "content/generators/plaza/Pictures.h"
+#include "content/generators/plaza/Textures.h"
 #include "content/generators/shape/Solids.h"
 #include "engine/device/Files.h"
 
@@ -14,34 +14,35 @@ namespace {
 
 constexpr float Thick = 0.02f;
 
-/// Lies on the ground.
+/// Returns a flat ring that lies on the ground. `high`: height of its upper side.
 Surface Ring(float inner, float outer, float high = Thick) {
     return Lathe({{inner, 0}, {outer, 0}, {outer, high}, {inner, high}, {inner, 0}}, 48);
 }
 
-/// A bar between two points of the upright plane, seen from both sides.
+/// Returns a bar between two points in the x-y plane. It is visible from both sides.
 Surface Stroke(Vector2 from, Vector2 to, float wide) {
     const Vector2 along = to - from, side = Vector2{-along.y, along.x} * (wide / 2 / along.Length());
-    return Plate({from - side, from + side, to + side, to - side}, -Thick / 2, Thick / 2);
+    return Extrude({from - side, from + side, to + side, to - side}, -Thick / 2, Thick / 2);
 }
 
-/// Down to the place.
+/// Returns an arrow that points down, for targets in the same scene.
 Surface MoveIcon() {
-    Surface icon = Plate({{-0.03f, 0}, {-0.03f, 0.14f}, {0.03f, 0.14f}, {0.03f, 0}}, -Thick / 2, Thick / 2);
-    return icon.Append(Plate({{0, -0.12f}, {-0.09f, 0}, {0.09f, 0}}, -Thick / 2, Thick / 2));
+    Surface icon = Extrude({{-0.03f, 0}, {-0.03f, 0.14f}, {0.03f, 0.14f}, {0.03f, 0}}, -Thick / 2, Thick / 2);
+    return icon.Append(Extrude({{0, -0.12f}, {-0.09f, 0}, {0.09f, 0}}, -Thick / 2, Thick / 2));
 }
 
-/// Through a door.
+/// Returns an arrow that leads through a door, for targets in another scene.
 Surface SwitchIcon() {
     const Vector2 corners[] = {{0.02f, -0.12f}, {0.11f, -0.12f}, {0.11f, 0.14f}, {0.02f, 0.14f}};
     Surface icon;
     for (int i = 0; i < 3; ++i) icon.Append(Stroke(corners[i], corners[i + 1], 0.025f));
     icon.Append(Stroke({-0.14f, 0.01f}, {0, 0.01f}, 0.035f));
-    return icon.Append(Plate({{0.06f, 0.01f}, {-0.01f, -0.05f}, {-0.01f, 0.07f}}, -Thick / 2, Thick / 2));
+    return icon.Append(Extrude({{0.06f, 0.01f}, {-0.01f, -0.05f}, {-0.01f, 0.07f}}, -Thick / 2, Thick / 2));
 }
 
 Surface LockedIcon() {
-    Surface icon = Plate({{-0.09f, -0.11f}, {-0.09f, 0.03f}, {0.09f, 0.03f}, {0.09f, -0.11f}}, -0.02f, 0.02f);
+    Surface icon =
+        Extrude({{-0.09f, -0.11f}, {-0.09f, 0.03f}, {0.09f, 0.03f}, {0.09f, -0.11f}}, -0.02f, 0.02f);
     std::vector<Vector3> shackle{{-0.055f, 0.02f, 0}};
     for (int i = 0; i <= 12; ++i) {
         const float turn = 3.1415927f * static_cast<float>(i) / 12;
@@ -51,18 +52,19 @@ Surface LockedIcon() {
     return icon.Append(Rod(shackle, 0.012f));
 }
 
-/// A ring with a cross, for places where nobody lands.
+/// Returns a ring with a cross, for places to which users can't teleport.
 Surface InvalidRing() {
     Surface ring = Ring(0.24f, 0.28f);
     for (const float turn : {45.0f, 135.0f}) {
         Surface bar = Slab({-0.24f, 0, -0.018f}, {0.24f, Thick, 0.018f});
-        bar.Transform(Matrix::Place({}, Quaternion::Euler({0, turn, 0}), Vector3::One()));
+        bar.Transform(Matrix::Compose({}, Quaternion::Euler({0, turn, 0}), Vector3::One()));
         ring.Append(bar);
     }
     return ring;
 }
 
-/// Clear in the middle; how far from it decides how soon the view darkens.
+/// Returns the colour of the mask at (u, v). During a teleport, the view darkens first where the mask is
+/// bright. In the middle, the mask is black and the view stays clear.
 Colour Mask(float u, float v) {
     const float away = std::hypot(u - 0.5f, v - 0.5f) / 0.7071f;
     const float soft = engine::EaseInOut(engine::Clamp01((away - 0.3f) / 0.7f));
@@ -78,9 +80,10 @@ void WriteTeleportMarks(const std::string& assets) {
         {"Destination", destination}, {"Invalid", InvalidRing()},   {"Point", Ring(0.42f, 0.48f)},
         {"MoveIcon", MoveIcon()},     {"SwitchIcon", SwitchIcon()}, {"LockedIcon", LockedIcon()}};
     for (const auto& [name, surface] : marks) {
-        // Targets give theirs the colour of their state.
+        // For teleport targets, this material is only a default: at runtime, they replace it by one whose
+        // colour shows the target's state.
         const bool invalid = std::string_view(name) == "Invalid";
-        GltfFile::SaveProp({{invalid ? "TeleportReticleInvalid" : "TeleportReticle",
+        GltfFile::SaveMesh({{invalid ? "TeleportReticleInvalid" : "TeleportReticle",
                              Surface(surface).Paint(Colour::White())}},
                            name, assets + "/Models/Teleport/" + name + ".glb");
     }

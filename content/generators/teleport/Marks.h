@@ -4,8 +4,9 @@
 
 namespace content {
 
-/// Writes what shows where a headset's user can go: the rings, a target's marks, and the picture that darkens
-/// the edges of the view; "Models/Teleport/NAME.glb" and "Pictures/Teleport/Mask.png" below `assets`.
+/// Writes the models that show headset users where they can teleport, "Models/Teleport/NAME.glb". Also writes
+/// the mask that darkens the edges of the view during a teleport, "Pictures/Teleport/Mask.png". Both folders
+/// are below `assets`.
 void WriteTeleportMarks(const std::string& assets);
 
 }  // namespace content

@@ -12,7 +12,7 @@ struct Sound {
     const char* name;
     double seconds;
     std::vector<Tone> tones;
-    /// Air that rushes past.
+    /// Loudness of an additional noise, like air that rushes past; 0 for none.
     double rush = 0;
 };
 
@@ -24,26 +24,26 @@ const Sound Sounds[] = {
     {"BadHighlight", 0.20, {{247, 220, 0, 0.18, 0.14}}},
 };
 
-/// Noise without its sharp part, loudest in the middle.
-void AddRush(std::vector<float>& samples, double loudness) {
+/// Adds muffled noise, which is loudest in the middle of the sound.
+void AddNoise(std::vector<float>& samples, double loudness) {
     uint32_t random = 1;
     double soft = 0;
     for (size_t i = 0; i < samples.size(); ++i) {
         random = random * 1664525 + 1013904223;
         soft += 0.12 * (static_cast<double>(random) / 2147483648.0 - 1 - soft);
         const double part = static_cast<double>(i) / static_cast<double>(samples.size());
-        samples[i] += static_cast<float>(loudness * 3 * soft * std::sin(part * Turn / 2));
+        samples[i] += static_cast<float>(loudness * 3 * soft * std::sin(part * TwoPi / 2));
     }
 }
 
-/// Whole turns of every tone within one second, so that the end meets the beginning.
+/// Returns a hum of one second that can be played in a loop: all its tones have whole periods in that time.
 std::vector<float> Hum() {
     std::vector<float> samples(Rate);
     for (size_t i = 0; i < samples.size(); ++i) {
         const double time = static_cast<double>(i) / Rate;
-        const double swell = 0.8 + 0.2 * std::sin(2 * time * Turn);
+        const double swell = 0.8 + 0.2 * std::sin(2 * time * TwoPi);
         samples[i] = static_cast<float>(0.05 * swell *
-                                        (std::sin(147 * time * Turn) + 0.5 * std::sin(220 * time * Turn)));
+                                        (std::sin(147 * time * TwoPi) + 0.5 * std::sin(220 * time * TwoPi)));
     }
     return samples;
 }
@@ -53,8 +53,8 @@ std::vector<float> Hum() {
 void WriteTeleportSounds(const std::string& assets) {
     const std::string folder = assets + "/Sounds/Teleport/";
     for (const Sound& sound : Sounds) {
-        std::vector<float> samples = Play(sound.seconds, sound.tones);
-        if (sound.rush > 0) AddRush(samples, sound.rush);
+        std::vector<float> samples = MixTones(sound.seconds, sound.tones);
+        if (sound.rush > 0) AddNoise(samples, sound.rush);
         WriteSound(folder + sound.name, samples);
     }
     WriteSound(folder + "PointerLoop", Hum());

@@ -4,8 +4,9 @@
 
 namespace content {
 
-/// The picture of the material "Playbill", 16 to 9: the moon over the stage, and the theatre's name. It hangs
-/// on the square, and on the theatre's screen between two shows.
+/// Returns the texture of the material "Playbill" as a PNG picture with the format 16:9. It shows the moon
+/// over the lake, and the theatre's name. The playbill hangs on the town square, and on the theatre's screen
+/// between two shows.
 std::string PaintPlaybill();
 
 }  // namespace content

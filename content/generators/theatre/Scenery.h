@@ -1,43 +1,47 @@
 #pragma once
 
 #include "content/generators/shape/Solids.h"
-#include "content/generators/theatre/House.h"
+#include "content/generators/theatre/SeatingPlan.h"
 
 namespace content {
 
-// What the theatre is made of. Everything stands in its place already, except what says otherwise.
+// The theatre's props. Unless a comment says that a prop is at the origin, its vertices are already where
+// they belong in the theatre.
 
-/// A grid of triangles: column after column, front to the side from which columns run to the left while rows
-/// run downwards.
-Surface Sheet(int columns, int rows, const std::function<Vector3(int column, int row)>& place);
+/// Returns a grid of triangles with a vertex at each `place(column, row)`. Seen from the front, columns run
+/// to the left and rows run downwards.
+Surface MakeGrid(int columns, int rows, const std::function<Vector3(int column, int row)>& place);
 
-/// A platform below five hoops, each smaller than the one before it, through which one sees the lake.
+/// Returns the stage: a platform below five hoops, each smaller than the one in front of it. People see the
+/// lake through the hoops.
 Prop StageHouse();
 constexpr float StageHeight = 1.1f, StageRadius = 10.8f;
-/// The hoops' middle, and of the first one its radius and where it stands.
+/// `HoopMiddle`: height of the middle of all hoops. `HoopRadius`, `HoopFront`: radius and z of the first
+/// hoop.
 constexpr float HoopMiddle = 5.2f, HoopRadius = 12.4f, HoopFront = -7.4f;
-/// The picture on the stage, as wide as the hoops around it allow; it is seen from z < 0.
+/// Middle and size of the screen for films on the stage. It is as wide as the hoops allow, and faces z < 0.
 constexpr Vector3 ScreenMiddle{0, 5.95f, 0}, ScreenSize{15.6f, 8.775f, 1};
-/// Climbs the first hoop from both feet. Its texture coordinates say how far along it a place is.
+/// Returns vines that climb the first hoop from both ends. Their texture coordinates say how far along the
+/// hoop a vertex is, so that the shader can let the vines grow.
 Prop Vines();
-/// A bronze disc in its frame; it stands at the origin and is seen from z < 0.
+/// Returns a gong at the origin: a bronze disc in a frame, which faces z < 0.
 Prop Gong();
 constexpr float GongMiddle = 1.25f, GongRadius = 0.72f;
-/// Beams of light over the stage.
-Prop ShowBeams();
-/// A gate with a board, seen from z < 0; it stands at the origin.
+/// Returns the beams of the show lights above the stage.
+Prop LightBeams();
+/// Returns a gate with a board, at the origin. It faces z < 0.
 Prop Gate();
 constexpr float GateWidth = 4.2f, BoardMiddle = 3.62f, BoardWidth = 3.0f, BoardHeight = 0.78f;
-/// For the audience; it stands at the origin, and whoever sits on it looks to z < 0.
+/// Returns a chair for the audience, at the origin. People on it look towards z < 0.
 Prop Chair();
 
-/// Behind the stage the ground ends at the water, so far from the middle.
+/// Distance from the middle of the stage to the water behind it, in metres.
 constexpr float QuayRadius = 21;
-/// The parterre, the stands, and the ground around them.
-Prop Grounds(const House& house);
-/// Strings of lamps over the parterre, and lanterns on posts around it.
-Prop Lanterns(const House& house);
-/// Water, floating lanterns, hills and villages.
+/// Returns the parterre (the area with chairs in front of the stage), the stands, and the ground around them.
+Prop Grounds(const SeatingPlan& plan);
+/// Returns strings of lamps over the parterre, and lanterns on posts around it.
+Prop Lanterns(const SeatingPlan& plan);
+/// Returns the lake with floating lanterns, and the hills and villages around it.
 Prop Shore();
 
 }  // namespace content

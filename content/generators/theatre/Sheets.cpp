@@ -16,22 +16,28 @@ namespace content {
 
 namespace {
 
-/// The rings of the scene "Spectators" in their order, and who is on them.
-enum Ring { Level, BelowOnChairs, LowRing, HighRing };
-constexpr int InAtlases[] = {1, 6, 7, 8, 12, 14}, InStands = 20;
-/// Of the first ring, and which one of the others sees people from the front.
+/// The rings of cameras with which the scene "Spectators" takes pictures of figures, in the order in which
+/// the scene lists them.
+enum CameraRing { Level, BelowOnChairs, LowRing, HighRing };
+/// `AtlasFigures`: indices of the figures that the cameras of the ring Level photograph. `StandFigureCount`:
+/// number of figures that the cameras of the ring BelowOnChairs photograph.
+constexpr int AtlasFigures[] = {1, 6, 7, 8, 12, 14}, StandFigureCount = 20;
+/// `Views`: number of cameras in the ring Level. `Front`: in each of the other rings, index of the camera
+/// that sees people from the front.
 constexpr int Views = 8, Front = 3;
 constexpr float FieldOfView = 12.555f;
 
-/// Light that a place sends, weighed by how much is covered there.
-struct Light {
+/// A colour with premultiplied alpha.
+struct PremultipliedColour {
     float r = 0, g = 0, b = 0, a = 0;
 
-    Light& operator+=(const Light& o) { return *this = {r + o.r, g + o.g, b + o.b, a + o.a}; }
-    Light operator*(float s) const { return {r * s, g * s, b * s, a * s}; }
+    PremultipliedColour& operator+=(const PremultipliedColour& o) {
+        return *this = {r + o.r, g + o.g, b + o.b, a + o.a};
+    }
+    PremultipliedColour operator*(float s) const { return {r * s, g * s, b * s, a * s}; }
 };
 
-/// What the camera saw; measured in metres from the figure's foot, to the right and upwards.
+/// A picture of a figure. Positions in it are in metres from the figure's foot, to the right and upwards.
 class Photo {
 public:
     Photo(const std::string& file, Vector3 camera)
@@ -42,7 +48,7 @@ public:
         m_upright = std::hypot(camera.x, camera.z) / far;
     }
 
-    Light At(Vector2 place) const {
+    PremultipliedColour ColourAt(Vector2 place) const {
         const auto pixel = [&](float metres, int size) {
             return static_cast<int>(std::floor(metres * m_density + static_cast<float>(size) / 2));
         };
@@ -50,10 +56,10 @@ public:
         if (x < 0 || y < 0 || x >= m_picture.width || y >= m_picture.height) return {};
         const std::byte* bytes = &m_picture.pixels[static_cast<size_t>(y * m_picture.width + x) * 4];
         const auto part = [&](size_t i) { return static_cast<float>(bytes[i]) / 255; };
-        return Light{part(0), part(1), part(2), 1} * part(3);
+        return PremultipliedColour{part(0), part(1), part(2), 1} * part(3);
     }
 
-    /// Of everything that is to be seen: left, bottom, right, top.
+    /// Returns the edges of the visible part in metres: left, bottom, right, top.
     std::array<float, 4> Edges() const {
         std::array<float, 4> edges{1e9f, 1e9f, -1e9f, -1e9f};
         for (int y = 0; y < m_picture.height; ++y) {
@@ -71,14 +77,15 @@ public:
 
 private:
     engine::DecodedPicture m_picture;
-    /// Pixels in a metre, and how much of an upright metre is seen.
+    /// `m_density`: pixels per metre. `m_upright`: vertical foreshortening, because the camera looks from
+    /// above or below: the visible height of an upright metre, from 0 to 1.
     float m_density, m_upright;
 };
 
-/// One figure's pictures from one viewpoint.
+/// The pictures of one figure, taken by one camera.
 class Album {
 public:
-    Album(const std::string& pictures, Ring ring, int figure, int view) {
+    Album(const std::string& pictures, CameraRing ring, int figure, int view) {
         const std::string folder = engine::Format("{0}/{1}/{2}/", pictures, static_cast<int>(ring), figure);
         const std::string line =
             engine::Split(engine::files::Read(folder + "views.txt"), "\n").at(static_cast<size_t>(view));
@@ -113,21 +120,22 @@ public:
     PictureSheet(int width, int height)
         : m_width(width), m_height(height), m_dots(static_cast<size_t>(width * height)) {}
 
-    /// Fills a rectangle, counted from the upper left corner. `place` gives the metres for a part of it: to
-    /// the right and upwards, 0 to 1; none stays clear.
+    /// Draws a part of a photo into a rectangle of the sheet. `left` and `top` count from the sheet's upper
+    /// left corner. `place` maps a point of the rectangle to a position in the photo, or to std::nullopt to
+    /// leave the point transparent. `u` runs to the right and `v` upwards, from 0 to 1.
     void Paint(const Photo& photo, int left, int top, int width, int height,
                const std::function<std::optional<Vector2>(float u, float v)>& place) {
         constexpr int Fine = 4;
         for (int y = 0; y < height; ++y) {
             for (int x = 0; x < width; ++x) {
-                Light sum;
+                PremultipliedColour sum;
                 for (int i = 0; i < Fine * Fine; ++i) {
                     const auto part = [](int pixel, int step, int size) {
                         return (static_cast<float>(pixel) + (static_cast<float>(step) + 0.5f) / Fine) /
                                static_cast<float>(size);
                     };
                     if (const auto at = place(part(x, i % Fine, width), 1 - part(y, i / Fine, height)))
-                        sum += photo.At(*at);
+                        sum += photo.ColourAt(*at);
                 }
                 At(left + x, top + y) = sum * (1.0f / (Fine * Fine));
             }
@@ -136,13 +144,14 @@ public:
 
     void Save(const std::string& file) {
         std::vector<std::byte> pixels;
-        const std::vector<Light> around = Spread();
+        const std::vector<PremultipliedColour> around = DilatedPixels();
         for (int y = m_height - 1; y >= 0; --y) {
             for (int x = 0; x < m_width; ++x) {
                 const float covered = At(x, y).a;
-                const Light& dot = around[static_cast<size_t>(y * m_width + x)];
+                const PremultipliedColour& dot = around[static_cast<size_t>(y * m_width + x)];
                 const float share = dot.a > 0 ? 1 / dot.a : 0;
-                // Nobody sees steps this fine, and without them the file is half as large.
+                // Round the colours to fewer steps. Nobody sees the difference, and the file is only half as
+                // large.
                 for (const float part : {dot.r, dot.g, dot.b})
                     pixels.push_back(
                         static_cast<std::byte>(std::min(std::lround(part * share * 63) * 4, 255l)));
@@ -154,13 +163,14 @@ public:
     }
 
 private:
-    Light& At(int x, int y) { return m_dots[static_cast<size_t>(y * m_width + x)]; }
+    PremultipliedColour& At(int x, int y) { return m_dots[static_cast<size_t>(y * m_width + x)]; }
 
-    /// Colours go on a little beyond the edges: filters look there, too.
-    std::vector<Light> Spread() const {
-        std::vector<Light> dots = m_dots;
+    /// Returns a copy of the pixels in which the people's colours continue a little beyond their edges,
+    /// because texture filters also read the pixels there.
+    std::vector<PremultipliedColour> DilatedPixels() const {
+        std::vector<PremultipliedColour> dots = m_dots;
         for (int round = 0; round < 2; ++round) {
-            const std::vector<Light> before = dots;
+            const std::vector<PremultipliedColour> before = dots;
             for (int y = 1; y + 1 < m_height; ++y) {
                 for (int x = 1; x + 1 < m_width; ++x) {
                     const int at = y * m_width + x;
@@ -174,16 +184,18 @@ private:
     }
 
     int m_width, m_height;
-    std::vector<Light> m_dots;
+    std::vector<PremultipliedColour> m_dots;
 };
 
-/// For BillboardPool: a person from one side, sitting and clapping.
-void WriteAtlas(const std::string& pictures, const std::string& resources, int group, int view) {
-    // Pixels of a whole cell, which shows 4.4 m, and of a metre.
+/// Writes a sprite sheet for BillboardPool, and a file that describes the sheet. It shows one person, from
+/// one side, who sits and claps.
+void WriteBillboardSheet(const std::string& pictures, const std::string& resources, int group, int view) {
+    // `Size`: width and height of a cell before it is cropped, in pixels. It shows 4.4 m. `Density`: pixels
+    // per metre.
     constexpr int Size = 212;
     constexpr float Density = Size / 4.4f, Middle = Size / 2.0f;
     constexpr int Columns = 4, Sits = 9, Claps = 3;
-    const Album album(pictures, Level, InAtlases[group], view);
+    const Album album(pictures, Level, AtlasFigures[group], view);
     std::vector<Photo> photos;
     for (int i = 0; i < Sits; ++i) photos.push_back(album.Open(Sitting, i * 2));
     for (int i = 0; i < Claps; ++i) photos.push_back(album.Open(Clapping, i));
@@ -204,7 +216,7 @@ void WriteAtlas(const std::string& pictures, const std::string& resources, int g
     const Vector3 from = album.Camera();
     atlas.position = {static_cast<int32_t>(std::lround(from.x)), static_cast<int32_t>(std::lround(from.y)),
                       static_cast<int32_t>(std::lround(from.z))};
-    // The crowd deals the first four at random, so that nobody keeps time with the neighbours.
+    // SeatsPool plays the first four animations at random, so that neighbours don't move in unison.
     atlas.animations = {{"sit", 0, Sits - 1, 0, 6},
                         {"sit_long", 0, Sits - 1, 0, 9},
                         {"sit_still", 0, 0, 0, 1},
@@ -228,11 +240,14 @@ void WriteAtlas(const std::string& pictures, const std::string& resources, int g
     engine::files::Write(folder + engine::Format("about{0}.txt", view), engine::ToJson(atlas).Write());
 }
 
-/// For RenderQuads: people doing all that its code book knows. The stands are only seen from the front, so
-/// each row, which would be another side, is another person.
-void WriteStrips(const std::string& pictures, const std::string& resources, const std::string& name,
-                 Ring ring, const std::array<int, 8>& figures) {
-    // The quad shows a metre by 1.8 m.
+/// Writes a sprite sheet for RenderQuads, with its index. The sheet shows people in all actions of the
+/// audience: they come, sit, clap and leave.
+///
+/// RenderQuads expects the same person in all rows, seen from a different side in each. But people on the
+/// stands are only seen from the front, so each row shows a different person instead.
+void WriteQuadSheet(const std::string& pictures, const std::string& resources, const std::string& name,
+                    CameraRing ring, const std::array<int, 8>& figures) {
+    // Size of a person's quad, in metres.
     constexpr float Wide = 1, High = 1.8f;
     constexpr int CellWidth = 48, CellHeight = 86;
     enum Cell { Walk, WalkOn, Sit, Clap, ClapOn, Gone, Cells };
@@ -253,7 +268,9 @@ void WriteStrips(const std::string& pictures, const std::string& resources, cons
     }
     sheet.Save(resources + "/compress/" + name + ".png");
 
-    // In the whole sheet each frame has a block of its own, with a column for each action.
+    // RenderQuads expects a full sheet: a block for each frame and, in each block, a column for each action.
+    // The saved sheet is smaller, since it contains each picture only once. The index says which of its cells
+    // to use for each cell of the full sheet.
     constexpr int Frames = 80, Across = 16, Actions = 4, Rows = 8;
     constexpr int Arrived = 29, Rises = 20, Left = 63;
     const auto shown = [](int frame, int action) {
@@ -283,14 +300,15 @@ void WriteStrips(const std::string& pictures, const std::string& resources, cons
     engine::files::Write(resources + "/compress/" + name + "_t.txt", index);
 }
 
-/// For Triangles: the lower left half of each cell, with the foot in its corner.
-void WriteDiagonals(const std::string& pictures, const std::string& resources) {
+/// Writes the sprite sheets for RenderParticles, which draws each person on a single triangle. The person is
+/// in the lower left half of a cell, with the feet near the cell's lower left corner.
+void WriteTriangleSheets(const std::string& pictures, const std::string& resources) {
     constexpr int Cells = 16, Side = 32, Quarter = Cells * Side;
-    /// Of a triangle that is 1.75 m high. Between the knees it's too narrow for people, so that they begin
-    /// higher up.
+    /// Dimensions of the triangle that shows a person, in metres. It is too narrow for legs at its lower
+    /// corner, so the feet are `Begin` above that corner.
     constexpr float High = 1.75f, HalfWide = 0.43f, Begin = 0.25f;
-    std::vector<std::vector<Photo>> people(InStands);
-    for (int figure = 0; figure < InStands; ++figure) {
+    std::vector<std::vector<Photo>> people(StandFigureCount);
+    for (int figure = 0; figure < StandFigureCount; ++figure) {
         const Album album(pictures, BelowOnChairs, figure, Front);
         for (int frame = 0; frame < 6; ++frame)
             people[static_cast<size_t>(figure)].push_back(album.Open(Sitting, frame));
@@ -299,9 +317,10 @@ void WriteDiagonals(const std::string& pictures, const std::string& resources) {
     PictureSheet both(2 * Quarter, 2 * Quarter), one(Quarter, Quarter);
     for (int i = 0; i < Cells * Cells; ++i) {
         const int x = i % Cells * Side, y = i / Cells * Side;
-        // A few steps ahead in each row, and every second one turned round: neighbours differ.
-        const auto figure = static_cast<size_t>((i + i / Cells * 5) % InStands);
-        const float side = i / InStands % 2 == 0 ? 1 : -1;
+        // Begin each row with a different figure, and mirror every second series of figures, so that
+        // neighbours look different.
+        const auto figure = static_cast<size_t>((i + i / Cells * 5) % StandFigureCount);
+        const float side = i / StandFigureCount % 2 == 0 ? 1 : -1;
         const auto place = [&](float u, float v) -> std::optional<Vector2> {
             if (u + v > 1.02f) return std::nullopt;
             return Vector2{HalfWide * (u - v) * side, High * (u + v) - Begin};
@@ -320,22 +339,22 @@ void WriteDiagonals(const std::string& pictures, const std::string& resources) {
 void WriteSheets(const std::string& pictures, const std::string& resources) {
     struct Strip {
         const char* name;
-        Ring ring;
+        CameraRing ring;
         std::array<int, 8> figures;
     };
-    // Men have even numbers.
+    // `figures` contains indices of figures. Men have even indices, women have odd ones.
     constexpr Strip Strips[] = {{"result8A_compress", LowRing, {0, 2, 4, 6, 8, 10, 12, 14}},
                                 {"result6A_compress", LowRing, {1, 3, 5, 7, 9, 11, 13, 15}},
                                 {"result7A_compress", LowRing, {17, 16, 19, 18, 5, 8, 11, 2}},
                                 {"result8B_compress", HighRing, {0, 2, 4, 6, 0, 2, 4, 6}},
                                 {"result6B_compress", HighRing, {1, 3, 5, 7, 1, 3, 5, 7}},
                                 {"result7B_compress", HighRing, {7, 0, 5, 2, 3, 4, 1, 6}}};
-    constexpr int Atlases = static_cast<int>(std::size(InAtlases)) * Views;
-    Parallel(Atlases + static_cast<int>(std::size(Strips)) + 1, [&](int i) {
-        if (i < Atlases) return WriteAtlas(pictures, resources, i / Views, i % Views);
-        if (i == Atlases) return WriteDiagonals(pictures, resources);
+    constexpr int Atlases = static_cast<int>(std::size(AtlasFigures)) * Views;
+    ParallelFor(Atlases + static_cast<int>(std::size(Strips)) + 1, [&](int i) {
+        if (i < Atlases) return WriteBillboardSheet(pictures, resources, i / Views, i % Views);
+        if (i == Atlases) return WriteTriangleSheets(pictures, resources);
         const Strip& strip = Strips[i - Atlases - 1];
-        WriteStrips(pictures, resources, strip.name, strip.ring, strip.figures);
+        WriteQuadSheet(pictures, resources, strip.name, strip.ring, strip.figures);
     });
 }
 

@@ -4,8 +4,8 @@
 
 namespace content {
 
-/// Puts the pictures that the scene "Spectators" takes together to the sheets of all crowds, and says in
-/// texts what is where. `pictures` is that scene's folder "spectators"; the sheets go to `resources`.
+/// Writes sprite sheets of distant spectators to `resources`, with text files that describe the sheets.
+/// `pictures`: the folder "spectators", in which the scene "Spectators" has saved pictures of the figures.
 void WriteSheets(const std::string& pictures, const std::string& resources);
 
 }  // namespace content

@@ -11,11 +11,11 @@
 #include "content/generators/SceneObjects.h"
 #include "content/generators/Studio.h"
 #include "content/generators/figure/Clips.h"
-#include "content/generators/shape/Openness.h"
+#include "content/generators/shape/AmbientOcclusion.h"
 #include "content/generators/shape/Parallel.h"
 #include "content/generators/shape/Patches.h"
-#include "content/generators/shape/Sight.h"
 #include "content/generators/shape/Solids.h"
+#include "content/generators/shape/TriangleVisibility.h"
 #include "engine/device/Files.h"
 #include "engine/render/Pixels.h"
 
@@ -27,12 +27,14 @@ using outside::looks::Person;
 namespace {
 
 constexpr int People = 20;
-/// Near people have all of theirs that shows, some 6000 vertices, of which drawing leaves out what is too
-/// small to be seen.
+/// Number of vertices in the mesh of a distant spectator. The mesh of a near one has about 6000: all vertices
+/// that people can ever see. The renderer leaves out details that are too small on the screen.
 constexpr size_t FarPatches = 400;
-/// Which mesh is shown up to 10, 20 and 30 m, and beyond.
+/// Index of the mesh for each level of detail. The levels are for distances up to 10, 20 and 30 m, and
+/// beyond.
 constexpr int Levels[] = {0, 0, 1, 1};
-/// What a person's body still bends by; all other bones follow the nearest of these.
+/// The bones of spectators, who have fewer bones than other people. What a missing bone would move follows
+/// its nearest parent in this list.
 constexpr const char* Bones[] = {"hips",
                                  "spine",
                                  "chest",
@@ -54,7 +56,7 @@ constexpr const char* Bones[] = {"hips",
                                  "skirt_back"};
 constexpr size_t BoneCount = std::size(Bones), HeadBone = 4;
 
-/// So many of the figure's poses are left out between two frames.
+/// A clip for spectators. Every `step`-th pose of the clip becomes a frame of the animation.
 struct ShownClip {
     const char* clip;
     size_t step;
@@ -63,43 +65,45 @@ constexpr ShownClip Clips[] = {{"idle", 3}, {"sit_down_2", 2}, {"clap", 1}, {"wa
 constexpr int PosesPerSecond = 30;
 
 constexpr const char* AnimationsKey = "mobile/Crowd/Crowd.animset";
-/// Whoever seats people leans them back by so much, a metre above the floor.
+/// SeatsPool leans seated figures back by this angle, in radians, and places them a metre above the floor.
+/// MeshTemplate() compensates for both.
 constexpr float Leaning = 20 / engine::RadiansToDegrees;
 
 constexpr float SeatHeight = 0.45f;
-/// Of the hips' joint, before the middle of the chair.
+/// z of the hips' joint, relative to the middle of the chair.
 constexpr float HipsBefore = -0.06f;
 
-/// How the bones of one kind of body move.
+/// The skeleton and the clips of one kind of body.
 struct Movements {
-    Build build;
-    Skeleton skeleton{build};
-    std::vector<Clip> clips = MakeClips(build, skeleton);
+    BodyMeasures measures;
+    Skeleton skeleton{measures};
+    std::vector<Clip> clips = MakeClips(measures, skeleton);
 
     const Clip& Find(std::string_view name) const { return *std::ranges::find(clips, name, &Clip::name); }
 };
 
-/// Few keep their hands on their thighs.
-Rig::State AtEase(const Movements& moves, const Rig::State& pose, int number) {
-    Rig rig(moves.build, moves.skeleton);
+/// Returns a variant of a sitting pose. Depending on `number`, the hands are on the thighs, in the lap, or
+/// crossed in front of the chest.
+Rig::State VarySittingPose(const Movements& moves, const Rig::State& pose, int number) {
+    Rig rig(moves.measures, moves.skeleton);
     rig.Pose(pose);
-    const Vector3 hips = rig.Place("hips"), chest = rig.Place("chest");
+    const Vector3 hips = rig.JointPosition("hips"), chest = rig.JointPosition("chest");
     for (const float side : {-1.0f, 1.0f}) {
-        // One hand lies on the other.
+        // 1 for the hand that lies on the other one, 0 for the lower hand.
         const float above = (1 + side) / 2;
         switch (number % 3) {
             case 0:
                 break;
             case 1:
-                rig.ReachHand(side, hips + Vector3{0.085f * side, 0.115f + 0.022f * above, 0.185f},
-                              {0.8f * side, -0.6f, -0.5f});
-                rig.HoldHand(side, {-0.9f, -0.12f, 0.42f}, {0.05f, 1, 0.25f});
+                rig.MoveHand(side, hips + Vector3{0.085f * side, 0.115f + 0.022f * above, 0.185f},
+                             {0.8f * side, -0.6f, -0.5f});
+                rig.RotateHand(side, {-0.9f, -0.12f, 0.42f}, {0.05f, 1, 0.25f});
                 break;
             case 2:
-                rig.ReachHand(
-                    side, chest + Vector3{-0.055f * side, -0.035f + 0.035f * above, 0.15f + 0.03f * above},
-                    {0.9f * side, -0.7f, 0.15f});
-                rig.HoldHand(side, {-1, 0.22f, -0.12f}, {-0.1f, 0.1f, 1});
+                rig.MoveHand(side,
+                             chest + Vector3{-0.055f * side, -0.035f + 0.035f * above, 0.15f + 0.03f * above},
+                             {0.9f * side, -0.7f, 0.15f});
+                rig.RotateHand(side, {-1, 0.22f, -0.12f}, {-0.1f, 0.1f, 1});
                 break;
         }
     }
@@ -107,79 +111,82 @@ Rig::State AtEase(const Movements& moves, const Rig::State& pose, int number) {
 }
 
 struct Joint {
-    Vector3 place;
-    Quaternion turn;
+    Vector3 position;
+    Quaternion rotation;
 };
 using Joints = std::array<Joint, BoneCount>;
 
-/// One person as a mesh that sits, and how the bones move it from there.
+/// A spectator: the mesh of a seated person, and the matrices with which bones move this mesh.
 class Spectator {
 public:
     Spectator(const Studio& studio, const Movements& moves, Person person, int number)
         : m_studio(studio), m_moves(moves), m_person(std::move(person)), m_number(number) {
         const Clip& sitting = moves.Find("sit_down_2");
-        const Rig::State pose = AtEase(moves, sitting.poses[Phase(sitting)], number);
-        const Studio::Stand stand = studio.Pose(m_person, moves.skeleton, pose);
+        const Rig::State pose = VarySittingPose(moves, sitting.poses[StartPose(sitting)], number);
+        const Studio::BoneMatrices matrices = studio.PoseBones(m_person, moves.skeleton, pose);
         m_rest = JointsAt(pose);
-        const std::vector<MeshPart> parts = studio.Dress(m_person, stand);
-        Sew(parts);
-        LeaveOutHidden(parts.front().surface.VertexCount());
-        KeepFaceFine();
-        SitDown();
-        BakeOpenness({&m_whole}, 0.35f, false, 48);
+        const std::vector<MeshPart> parts = studio.MakeMeshes(m_person, matrices);
+        MergeParts(parts);
+        RemoveHiddenTriangles(parts.front().surface.VertexCount());
+        ProtectFaceDetail();
+        MoveOntoChair();
+        BakeAmbientOcclusion({&m_whole}, 0.35f, false, 48);
     }
 
-    /// From near to far.
-    std::vector<Surface> Levels() const {
+    /// Returns the meshes for all levels of detail, from near to far.
+    std::vector<Surface> LodMeshes() const {
         PatchHints hints;
         for (const BoneWeights& bound : m_whole.weights) {
             const std::string_view bone = Bones[bound.bones[0]];
             const bool isLeft = bone.starts_with("left"), isRight = bone.starts_with("right");
             const bool isLeg = bone.ends_with("leg") || bone.ends_with("foot");
             hints.limbs.push_back(isLeft || isRight ? 1 + isRight + 2 * isLeg : 0);
-            // People know each other by their heads.
+            // Heads keep more detail, since people recognise each other by them.
             hints.fineness.push_back(bone == "head" ? 1.5f : 1.0f);
         }
-        return {m_whole, MakePatches(m_whole, FarPatches, hints)};
+        return {m_whole, SimplifyByPatches(m_whole, FarPatches, hints)};
     }
 
-    /// From the resting mesh to each bone's place in a clip.
-    std::vector<Matrix> Frame(const Clip& clip, size_t pose) const {
+    /// Returns a matrix for each bone, which moves the mesh from its resting pose to a pose of the clip.
+    std::vector<Matrix> FrameMatrices(const Clip& clip, size_t pose) const {
         const size_t rounds = clip.poses.size() - 1;
-        const Rig::State& all = clip.poses[clip.loops ? (pose + Phase(clip)) % rounds : pose];
-        const Joints now = JointsAt(clip.name == "sit_down_2" ? AtEase(m_moves, all, m_number) : all);
+        const Rig::State& all = clip.poses[clip.loops ? (pose + StartPose(clip)) % rounds : pose];
+        const Joints now =
+            JointsAt(clip.name == "sit_down_2" ? VarySittingPose(m_moves, all, m_number) : all);
         std::vector<Matrix> bones;
         for (size_t i = 0; i < BoneCount; ++i) {
-            const Quaternion turn = now[i].turn * m_rest[i].turn.Inverse();
-            const Vector3 from = m_rest[i].place + m_shift, to = now[i].place + m_shift;
-            bones.push_back(Matrix::Place(to - turn * from, turn, Vector3::One()));
+            const Quaternion rotation = now[i].rotation * m_rest[i].rotation.Inverse();
+            const Vector3 from = m_rest[i].position + m_shift, to = now[i].position + m_shift;
+            bones.push_back(Matrix::Compose(to - rotation * from, rotation, Vector3::One()));
         }
         return bones;
     }
 
 private:
-    /// Nobody does at the same time what the others do.
-    size_t Phase(const Clip& clip) const {
+    /// Returns the index of the pose at which this person begins a clip. It differs from person to person, so
+    /// that they don't move in unison.
+    size_t StartPose(const Clip& clip) const {
         return (clip.poses.size() - 1) * static_cast<size_t>(m_number * 7 % People) / People;
     }
 
     Joints JointsAt(const Rig::State& pose) const {
-        const Studio::Stand stand = m_studio.Pose(m_person, m_moves.skeleton, pose);
+        const Studio::BoneMatrices matrices = m_studio.PoseBones(m_person, m_moves.skeleton, pose);
         const std::vector<Bone>& bones = m_moves.skeleton.bones;
         Joints joints;
         for (size_t i = 0; i < BoneCount; ++i) {
-            Quaternion turn;
+            Quaternion rotation;
             for (int bone = m_moves.skeleton.Find(Bones[i]); bone >= 0;
                  bone = bones[static_cast<size_t>(bone)].parent)
-                turn = pose.turns[static_cast<size_t>(bone)] * turn;
-            joints[i] = {stand.find(Bones[i])->second.Position(), turn};
+                rotation = pose.turns[static_cast<size_t>(bone)] * rotation;
+            joints[i] = {matrices.find(Bones[i])->second.Position(), rotation};
         }
         return joints;
     }
 
-    /// All that is worn as one surface in its final colours.
-    void Sew(const std::vector<MeshPart>& parts) {
-        const std::vector<uint16_t> followed = Followed();
+    /// Joins all parts of the person, with everything worn, to one surface. It has the final colours, and
+    /// uses only the bones in `Bones`.
+    void MergeParts(const std::vector<MeshPart>& parts) {
+        const std::vector<uint16_t> followed = FollowedBones();
         for (const MeshPart& part : parts) {
             Surface surface = part.surface;
             const Colour tint = ColourOf(part.material);
@@ -197,18 +204,20 @@ private:
         }
     }
 
-    /// For each vertex the share of looks from all around that meet it, whatever somebody does here.
-    std::vector<float> FindShown() const {
+    /// Returns for each vertex how visible it is from all around while the person performs the clips. 0 means
+    /// that it's always hidden.
+    std::vector<float> VertexVisibility() const {
         std::vector<std::vector<Vector3>> poses{m_whole.positions};
         for (const ShownClip& shown : Clips) {
-            // When hands and feet are farthest apart.
+            // Use the pose after an eighth of each clip. In "clap", the hands are farthest apart there.
             const std::vector<Rig::State>& all = m_moves.Find(shown.clip).poses;
-            const Studio::Stand stand = m_studio.Pose(m_person, m_moves.skeleton, all[all.size() / 8]);
+            const Studio::BoneMatrices matrices =
+                m_studio.PoseBones(m_person, m_moves.skeleton, all[all.size() / 8]);
             std::vector<Vector3>& places = poses.emplace_back();
-            for (const MeshPart& part : m_studio.Dress(m_person, stand))
+            for (const MeshPart& part : m_studio.MakeMeshes(m_person, matrices))
                 places.insert(places.end(), part.surface.positions.begin(), part.surface.positions.end());
         }
-        const std::vector<float> seen = LookAround(poses, m_whole.triangles);
+        const std::vector<float> seen = TriangleVisibility(poses, m_whole.triangles);
         std::vector<float> shows(m_whole.VertexCount());
         for (size_t i = 0; i < m_whole.triangles.size(); ++i) {
             float& most = shows[m_whole.triangles[i]];
@@ -217,11 +226,13 @@ private:
         return shows;
     }
 
-    /// Drops what clothes and hair cover. The scalp stays, in the hair's colour and close below what shows of
-    /// it: locks leave gaps once they are coarse. The face's vertices come first.
-    void LeaveOutHidden(size_t face) {
-        const std::vector<float> shows = FindShown();
-        // A scalp that shines through between two locks counts as covered.
+    /// Removes triangles that clothes or hair always cover. Keeps the scalp, but gives it the hair's colour
+    /// and moves it close below the visible hair, since coarse hair has gaps. `face`: number of vertices of
+    /// the face, which are the first ones of the mesh.
+    void RemoveHiddenTriangles(size_t face) {
+        const std::vector<float> shows = VertexVisibility();
+        // If a vertex of the scalp is less visible than this, it only shows through gaps between locks, and
+        // counts as covered.
         constexpr float Slit = 0.03f;
         const Vector3 head = HeadCentre();
         std::vector<bool> isScalp(shows.size());
@@ -254,41 +265,42 @@ private:
         std::vector<uint32_t> kept;
         for (size_t first = 0; first < m_whole.triangles.size(); first += 3) {
             const uint32_t* corners = &m_whole.triangles[first];
-            // What is too small to be met lies among others that are.
+            // Check the corners instead of the triangle. TriangleVisibility() may miss a tiny triangle, but
+            // not all triangles around it.
             if (std::all_of(corners, corners + 3, [&](uint32_t i) { return shows[i] > 0 || isScalp[i]; }))
                 kept.insert(kept.end(), corners, corners + 3);
         }
-        m_whole = m_whole.Part(kept);
+        m_whole = m_whole.ExtractTriangles(kept);
         FillHead(scalp);
     }
 
-    /// Where locks and scalp are coarse, one sees this instead of the stage behind them.
+    /// Fills the head, so that people don't see the stage through gaps in coarse hair.
     void FillHead(Colour colour) {
         constexpr Vector3 Half{0.074f, 0.088f, 0.086f};
         Surface filling = Lathe({{0, -1}, {0.68f, -0.6f}, {0.88f, 0.5f}, {0, 1}}, 7);
-        filling.Transform(Matrix::Place(HeadCentre() - Vector3{0, 0.012f, 0.014f}, {}, Half));
+        filling.Transform(Matrix::Compose(HeadCentre() - Vector3{0, 0.012f, 0.014f}, {}, Half));
         filling.coordinates.clear();
-        filling.Smooth(180).Paint(colour);
+        filling.ComputeNormals(180).Paint(colour);
         filling.weights.assign(filling.VertexCount(), BoneWeights::Strongest({{HeadBone, 1.0f}}, 2));
         m_whole.Append(filling);
     }
 
-    /// From afar a surface gets coarser, but what a picture on it shows stays in place: as if there were one,
-    /// faces keep their eyes.
-    void KeepFaceFine() {
+    /// Gives the face texture coordinates, although it has no texture. The client's mesh simplification
+    /// avoids shifting textures, so it then keeps details of the face, such as the eyes.
+    void ProtectFaceDetail() {
         constexpr float Fineness = 40;
         const Vector3 head = HeadCentre();
-        for (const Vector3 place : m_whole.positions) {
-            const Vector3 out = place - head;
+        for (const Vector3 position : m_whole.positions) {
+            const Vector3 out = position - head;
             const bool isFace = out.z > 0.04f && out.y > -0.13f && out.y < 0.06f;
             m_whole.coordinates.push_back(isFace ? Vector2{out.x, out.y} * Fineness : Vector2{});
         }
     }
-    /// Before somebody sits down.
-    Vector3 HeadCentre() const { return m_rest[HeadBone].place + Vector3{0, 0.1f, 0}; }
+    /// Returns the middle of the head before the person has been moved onto the chair.
+    Vector3 HeadCentre() const { return m_rest[HeadBone].position + Vector3{0, 0.1f, 0}; }
 
-    /// For each bone of the body the one that moves its share.
-    std::vector<uint16_t> Followed() const {
+    /// Returns, for each bone of the body, the index in `Bones` of the bone that it follows.
+    std::vector<uint16_t> FollowedBones() const {
         const auto& body = m_studio.BonesOf(m_person);
         std::vector<uint16_t> followed;
         for (const auto& bone : body) {
@@ -301,15 +313,15 @@ private:
         return followed;
     }
 
-    /// Onto a chair whose middle is at the origin.
-    void SitDown() {
+    /// Moves the person onto a chair whose middle is at the origin.
+    void MoveOntoChair() {
         float lowest = 1e9f;
         for (size_t i = 0; i < m_whole.VertexCount(); ++i) {
             if (m_whole.weights[i].bones[0] == 0) lowest = std::min(lowest, m_whole.positions[i].y);
         }
-        m_shift = {0, SeatHeight - lowest, HipsBefore - m_rest[0].place.z};
+        m_shift = {0, SeatHeight - lowest, HipsBefore - m_rest[0].position.z};
         m_whole.Move(m_shift);
-        // Legs are as long as the chair is high.
+        // Stretch or shorten the lower legs, so that the feet are on the floor.
         constexpr float Ankle = 0.12f, Knee = 0.42f;
         const auto byHeight = [](Vector3 a, Vector3 b) { return a.y < b.y; };
         const float floor = std::ranges::min_element(m_whole.positions, byHeight)->y;
@@ -326,7 +338,7 @@ private:
     Vector3 m_shift;
 };
 
-/// In the order in which their frames stand in the texture.
+/// Returns the clips in the order of their frames in the animation texture.
 std::vector<ECS_GPUAniamtionClip_Data> ClipTable(const Movements& any) {
     std::vector<ECS_GPUAniamtionClip_Data> table;
     int32_t frames = 0;
@@ -344,9 +356,10 @@ std::vector<ECS_GPUAniamtionClip_Data> ClipTable(const Movements& any) {
     return table;
 }
 
-/// Everybody's bones in each frame of all clips, three texels each.
-std::string WriteFrames(const std::vector<std::unique_ptr<Spectator>>& people, const Movements& any,
-                        const std::vector<const Movements*>& moves) {
+/// Returns the content of the file "Crowd.animset". For each frame of each clip, it contains the matrices of
+/// all people's bones, in three texels per bone.
+std::string EncodeFrames(const std::vector<std::unique_ptr<Spectator>>& people, const Movements& any,
+                         const std::vector<const Movements*>& moves) {
     ECS_GPUAnimation_Data set;
     set.animationName = "Crowd";
     set.animationNameHash = GPUAnimationHash(set.animationName);
@@ -357,7 +370,8 @@ std::string WriteFrames(const std::vector<std::unique_ptr<Spectator>>& people, c
         const size_t step = Clips[clip.clipIndex].step;
         for (size_t frame = 0; frame < static_cast<size_t>(clip.totalFrame); ++frame) {
             for (size_t i = 0; i < people.size(); ++i) {
-                for (const Matrix& bone : people[i]->Frame(moves[i]->Find(clip.clipName), frame * step)) {
+                for (const Matrix& bone :
+                     people[i]->FrameMatrices(moves[i]->Find(clip.clipName), frame * step)) {
                     for (size_t row = 0; row < 3; ++row) {
                         for (size_t column = 0; column < 4; ++column)
                             texels.push_back(engine::ToHalf(bone.m[column * 4 + row]));
@@ -374,8 +388,9 @@ std::string WriteFrames(const std::vector<std::unique_ptr<Spectator>>& people, c
     return set.ToFile();
 }
 
-/// The clips for what the sheets of people far away show: sitting in four ways, then clapping.
-void AddPlayer(JsonData& object, const std::vector<ECS_GPUAniamtionClip_Data>& table) {
+/// Adds an animation player. SeatsPool uses the same clip indices for it as for the sprite sheets of distant
+/// people, so it has four clips for sitting, then one for clapping.
+void AddAnimationPlayer(JsonData& object, const std::vector<ECS_GPUAniamtionClip_Data>& table) {
     JsonData& player = AddComponent(object, "AniMapPlayer");
     for (const char* name : {"sit_down_2", "sit_down_2", "sit_down_2", "sit_down_2", "clap"}) {
         const auto& data = *std::ranges::find(table, name, &ECS_GPUAniamtionClip_Data::clipName);
@@ -386,60 +401,61 @@ void AddPlayer(JsonData& object, const std::vector<ECS_GPUAniamtionClip_Data>& t
         clip["frameEnd"] = data.startFrame + data.totalFrame;
         player["clips"].Add(std::move(clip));
     }
-    // They sit as they are told, until somebody asks for more.
+    // Let this player start no clip by itself. Until a script starts one, the ECS_GPUAnimator animates the
+    // figure.
     player["defaultAnimationIdx"] = -1;
 }
 
-/// Something that hangs on a person's template: what is drawn.
-JsonData PartOf(const std::string& name, const std::string& models,
-                const std::vector<ECS_GPUAniamtionClip_Data>& table) {
-    JsonData part =
-        Object(name, {0, -std::cos(Leaning), -std::sin(Leaning)}, {Leaning * engine::RadiansToDegrees, 0, 0});
+/// Returns the template for the visible part of a person. The template from SpectatorTemplate() refers to it.
+JsonData MeshTemplate(const std::string& name, const std::string& models,
+                      const std::vector<ECS_GPUAniamtionClip_Data>& table) {
+    JsonData part = MakeObject(name, {0, -std::cos(Leaning), -std::sin(Leaning)},
+                               {Leaning * engine::RadiansToDegrees, 0, 0});
     JsonData& drawn = AddComponent(part, "engine.MeshRenderer");
-    drawn["mesh"] = Asset(models + "0.glb");
-    drawn["sharedMaterials"].Add(Asset("Materials/Spectators.mat"));
+    drawn["mesh"] = AssetReference(models + "0.glb");
+    drawn["sharedMaterials"].Add(AssetReference("Materials/Spectators.mat"));
     drawn["castShadows"] = false;
     drawn["tolerance"] = 3.25;
     JsonData& skin = AddComponent(part, "ECS_GPUSkinMesh");
-    for (const int level : Levels) skin["Lods"].Add(Asset(models + std::to_string(level) + ".glb"));
-    AddPlayer(part, table);
+    for (const int level : Levels) skin["Lods"].Add(AssetReference(models + std::to_string(level) + ".glb"));
+    AddAnimationPlayer(part, table);
     return part;
 }
 
-JsonData TemplateOf(const std::string& name, const std::string& part) {
-    JsonData person = Object(name);
-    AddComponent(person, "ECS_GPUAnimator", "animator")["animationData"] = Asset(AnimationsKey);
-    AddComponent(person, "ECS_GPUAvatar", "avatar")["Animator"] = Reference("animator");
+JsonData SpectatorTemplate(const std::string& name, const std::string& part) {
+    JsonData person = MakeObject(name);
+    AddComponent(person, "ECS_GPUAnimator", "animator")["animationData"] = AssetReference(AnimationsKey);
+    AddComponent(person, "ECS_GPUAvatar", "avatar")["Animator"] = ObjectReference("animator");
     JsonData& binder = AddComponent(person, "GPUAvatarBinder");
-    binder["animator"] = Reference("animator");
-    binder["avatar"] = Reference("avatar");
-    binder["lists"].Add(Asset(part));
+    binder["animator"] = ObjectReference("animator");
+    binder["avatar"] = ObjectReference("avatar");
+    binder["lists"].Add(AssetReference(part));
     return person;
 }
 
 }  // namespace
 
-void WriteSpectators(const std::string& assets, outside::looks::Composer& composer) {
+void WriteSpectators(const std::string& assets, outside::looks::LookGenerator& generator) {
     const Studio studio(assets);
-    const Movements men{MaleBuild()}, women{FemaleBuild()};
+    const Movements men{MaleMeasures()}, women{FemaleMeasures()};
     std::vector<Person> looks;
     std::vector<const Movements*> moves;
     for (int i = 0; i < People; ++i) {
         const bool isWoman = i % 2 == 1;
-        looks.push_back(composer.Make(static_cast<uint64_t>(i / 2), isWoman));
+        looks.push_back(generator.MakePerson(static_cast<uint64_t>(i / 2), isWoman));
         moves.push_back(isWoman ? &women : &men);
-        // Nobody sits on a bag.
+        // Remove bags, since people would sit on them.
         std::erase_if(looks.back().items,
                       [](const Person::Item& item) { return item.part == outside::looks::Bag; });
     }
     const std::vector<ECS_GPUAniamtionClip_Data> table = ClipTable(men);
     std::vector<std::unique_ptr<Spectator>> people(People);
-    Parallel(People, [&](int i) {
+    ParallelFor(People, [&](int i) {
         const auto at = static_cast<size_t>(i);
         people[at] = std::make_unique<Spectator>(studio, *moves[at], looks[at], i);
         const std::string name = "Spectator_" + std::to_string(i + 1);
         int level = 0;
-        for (Surface& surface : people[at]->Levels()) {
+        for (Surface& surface : people[at]->LodMeshes()) {
             GltfFile file;
             for (BoneWeights& bound : surface.weights) {
                 for (uint16_t& bone : bound.bones) bone = static_cast<uint16_t>(bone + at * BoneCount);
@@ -448,10 +464,12 @@ void WriteSpectators(const std::string& assets, outside::looks::Composer& compos
             file.Save(assets + "/Models/Crowd/" + name + "_" + std::to_string(level++) + ".glb");
         }
         const std::string part = "mobile/Crowd/Parts/" + name + ".prefab";
-        engine::files::Write(assets + "/" + part, PartOf(name, "Models/Crowd/" + name + "_", table).Write());
-        engine::files::Write(assets + "/mobile/Crowd/" + name + ".prefab", TemplateOf(name, part).Write());
+        engine::files::Write(assets + "/" + part,
+                             MeshTemplate(name, "Models/Crowd/" + name + "_", table).Write());
+        engine::files::Write(assets + "/mobile/Crowd/" + name + ".prefab",
+                             SpectatorTemplate(name, part).Write());
     });
-    engine::files::Write(assets + "/" + AnimationsKey, WriteFrames(people, men, moves));
+    engine::files::Write(assets + "/" + AnimationsKey, EncodeFrames(people, men, moves));
 }
 
 }  // namespace content

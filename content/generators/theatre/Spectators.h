@@ -2,16 +2,17 @@
 
 #include <string>
 
-#include "outside/looks/Composer.h"
+#include "outside/looks/LookGenerator.h"
 
 namespace content {
 
-/// People of the square as they sit in a theatre by the thousand: "mobile/Crowd/Spectator_1.prefab" and on.
+/// Writes the figures of spectators, which sit in the theatre by the thousand:
+/// "mobile/Crowd/Spectator_1.prefab" and so on. They look like the people on the town square.
 ///
-/// Their animations stand in one texture ("Crowd.animset"): each has bones of its own there, so that one
-/// material serves all and everybody moves in a different way. Whoever puts them on chairs leans them back by
-/// 20 degrees and lifts them by a metre; the templates take both back. The composer has to know the models
-/// below `assets`.
-void WriteSpectators(const std::string& assets, outside::looks::Composer& composer);
+/// All their animations are in one texture, "Crowd.animset", in which each figure has its own bones. So all
+/// figures share one material, and yet move differently. SeatsPool leans seated figures back by 20 degrees
+/// and raises them by a metre; the templates compensate for both. `generator` must know the models below
+/// `assets`.
+void WriteSpectators(const std::string& assets, outside::looks::LookGenerator& generator);
 
 }  // namespace content

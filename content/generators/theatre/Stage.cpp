@@ -11,28 +11,28 @@ namespace content {
 
 namespace {
 
-/// Darker, but no less opaque.
+/// Returns a darker colour with the same alpha.
 Colour Dim(Colour c, float strength) { return {c.r * strength, c.g * strength, c.b * strength, c.a}; }
 
-/// Hoops begin and end below the stage's floor.
+/// Angles in degrees at which the hoops begin and end. Both ends are below the stage's floor.
 constexpr float HoopFrom = -24, HoopTo = 204;
 constexpr int HoopPieces = 38, Hoops = 5;
 
-Vector3 OnHoop(float radius, float degrees, float z) {
+Vector3 PointOnHoop(float radius, float degrees, float z) {
     return {std::cos(degrees * engine::DegreesToRadians) * radius,
             HoopMiddle + std::sin(degrees * engine::DegreesToRadians) * radius, z};
 }
 
-/// A strip around the stage from one (radius, z) to another. Its front is towards the audience when it runs
-/// inwards, and towards the middle when it runs back.
-Surface Hoop(Vector2 from, Vector2 to) {
-    return Sheet(HoopPieces + 1, 2,
-                 [&](int column, int row) {
-                     const float degrees = Lerp(HoopFrom, HoopTo, static_cast<float>(column) / HoopPieces);
-                     const Vector2 at = row == 0 ? from : to;
-                     return OnHoop(at.x, degrees, at.y);
-                 })
-        .Smooth(60)
+/// Returns a strip along a hoop. `from` and `to` are its edges, each as (radius, z). The front faces the
+/// audience if `to` has the smaller radius, and the middle of the hoop if `to` is farther from the audience.
+Surface HoopStrip(Vector2 from, Vector2 to) {
+    return MakeGrid(HoopPieces + 1, 2,
+                    [&](int column, int row) {
+                        const float degrees = Lerp(HoopFrom, HoopTo, static_cast<float>(column) / HoopPieces);
+                        const Vector2 at = row == 0 ? from : to;
+                        return PointOnHoop(at.x, degrees, at.y);
+                    })
+        .ComputeNormals(60)
         .Paint(Colour::White());
 }
 
@@ -42,68 +42,71 @@ void AddHoops(Prop& stage) {
         const float radius = HoopRadius - Smaller * static_cast<float>(i),
                     z = HoopFront + Deeper * static_cast<float>(i), inner = radius - Face;
         const bool first = i == 0;
-        stage.Add("Smooth", Hoop({radius + 0.12f, z + Deeper + 0.3f}, {radius + 0.12f, z}), Tiles);
-        stage.Add("Smooth", Hoop({radius + 0.12f, z}, {radius - 0.06f, z}), Gold);
-        stage.Add("Smooth", Hoop({radius - 0.06f, z}, {inner + 0.05f, z}), first ? Lacquer : Lacquer * 0.9f);
-        stage.Add("Smooth", Hoop({inner + 0.05f, z}, {inner, z + 0.02f}), Gold);
-        stage.Add("Smooth", Hoop({inner, z + 0.02f}, {inner, z + Thick}), Oak);
-        stage.Glow(Hoop({inner, z + Thick}, {radius - 0.05f, z + Thick}), {0.86f, 0.60f, 0.38f, 1});
-        // Lamps are hidden behind the face: the ceiling is brightest there.
+        stage.Add("Smooth", HoopStrip({radius + 0.12f, z + Deeper + 0.3f}, {radius + 0.12f, z}), Tiles);
+        stage.Add("Smooth", HoopStrip({radius + 0.12f, z}, {radius - 0.06f, z}), Gold);
+        stage.Add("Smooth", HoopStrip({radius - 0.06f, z}, {inner + 0.05f, z}),
+                  first ? Lacquer : Lacquer * 0.9f);
+        stage.Add("Smooth", HoopStrip({inner + 0.05f, z}, {inner, z + 0.02f}), Gold);
+        stage.Add("Smooth", HoopStrip({inner, z + 0.02f}, {inner, z + Thick}), Oak);
+        stage.AddUnlit(HoopStrip({inner, z + Thick}, {radius - 0.05f, z + Thick}), {0.86f, 0.60f, 0.38f, 1});
+        // Lamps are hidden behind the front of the hoop, so the hoop's inner side is brightest there.
         const float back = z + (i + 1 == Hoops ? 1.6f : Deeper + 0.02f);
         const Colour near{1.0f, 0.80f, 0.50f, 1}, far{0.56f, 0.34f, 0.24f, 1};
         for (int part = 0; part < 2; ++part) {
             const float from = Lerp(z + Thick, back, part * 0.4f),
                         to = Lerp(z + Thick, back, part ? 1 : 0.4f);
-            Surface cove = Hoop({radius - 0.05f, from}, {radius - 0.05f, to});
+            Surface cove = HoopStrip({radius - 0.05f, from}, {radius - 0.05f, to});
             cove.Paint([&](Vector3 p, Vector3) {
                 const float away = (p.z - z - Thick) / (back - z - Thick);
-                // The lowest lamps stand on the floor.
+                // The light is weaker near the floor.
                 const float high = engine::Clamp01((p.y - 0.5f) / 3);
                 return Dim(Lerp(near, far, std::sqrt(std::max(away, 0.0f))), 0.55f + 0.45f * high);
             });
-            stage.Glow(std::move(cove));
+            stage.AddUnlit(std::move(cove));
         }
     }
-    // Small lamps along the first one.
+    // Small lamps along the first hoop.
     for (int i = 1; i < 76; ++i) {
-        const Vector3 place = OnHoop(HoopRadius + 0.03f, Lerp(-20.0f, 200.0f, i / 76.0f), HoopFront - 0.05f);
-        stage.Glow(Panel(place - Vector3{0.05f, 0.05f, 0}, {0, 0.1f, 0}, {0.1f, 0, 0}),
-                   {1.0f, 0.93f, 0.74f, 1});
+        const Vector3 position =
+            PointOnHoop(HoopRadius + 0.03f, Lerp(-20.0f, 200.0f, i / 76.0f), HoopFront - 0.05f);
+        stage.AddUnlit(Panel(position - Vector3{0.05f, 0.05f, 0}, {0, 0.1f, 0}, {0.1f, 0, 0}),
+                       {1.0f, 0.93f, 0.74f, 1});
     }
 }
 
 void AddPlatform(Prop& stage) {
-    // Boards from front to back, each as long as the round edge lets it.
+    // Boards from front to back, each as long as the round platform allows.
     constexpr int Boards = 40, Pieces = 5;
     const auto half = [](float x) { return std::sqrt(std::max(0.0f, StageRadius * StageRadius - x * x)); };
     for (int i = 0; i < Boards; ++i) {
         const float left = StageRadius * (-1 + 2.0f * i / Boards), right = left + 2 * StageRadius / Boards;
-        Surface board = Sheet(2, Pieces + 1, [&](int column, int row) {
+        Surface board = MakeGrid(2, Pieces + 1, [&](int column, int row) {
             const float x = column == 0 ? right : left;
             return Vector3{x, StageHeight, Lerp(half(x), -half(x), static_cast<float>(row) / Pieces)};
         });
-        stage.Add("Smooth", board.Smooth().Paint(Colour::White()),
-                  Vary(Oak, static_cast<uint32_t>(i), 0.07f));
+        stage.Add("Smooth", board.ComputeNormals().Paint(Colour::White()),
+                  VaryColour(Oak, static_cast<uint32_t>(i), 0.07f));
     }
     constexpr int Sides = 48;
     const auto ring = [&](float low, float high, float out, Colour colour) {
         stage.Add("Smooth",
-                  Sheet(Sides + 1, 2,
-                        [&](int column, int row) {
-                            return House::At(StageRadius + out, -360.0f * column / Sides,
-                                             row == 0 ? high : low);
-                        })
-                      .Smooth(60)
+                  MakeGrid(Sides + 1, 2,
+                           [&](int column, int row) {
+                               return SeatingPlan::FromPolar(StageRadius + out, -360.0f * column / Sides,
+                                                             row == 0 ? high : low);
+                           })
+                      .ComputeNormals(60)
                       .Paint(Colour::White()),
                   colour);
     };
     ring(0, StageHeight - 0.16f, 0, Lacquer * 0.8f);
     ring(StageHeight - 0.16f, StageHeight + 0.02f, 0.05f, Gold * 0.9f);
-    // Lamps at its foot shine along the front.
+    // Lamps at the foot of the platform, along its front.
     for (int i = 0; i < 15; ++i) {
-        const Vector3 place = House::At(StageRadius + 0.12f, House::Middle - 63 + 9.0f * i, 0.42f);
-        const Vector3 side = Vector3{place.z, 0, -place.x}.Normalised() * -0.34f;
-        stage.Glow(Panel(place - side / 2, {0, 0.12f, 0}, side), {1.0f, 0.80f, 0.50f, 1});
+        const Vector3 position = SeatingPlan::FromPolar(
+            StageRadius + 0.12f, SeatingPlan::AudienceDirection - 63 + 9.0f * i, 0.42f);
+        const Vector3 side = Vector3{position.z, 0, -position.x}.Normalised() * -0.34f;
+        stage.AddUnlit(Panel(position - side / 2, {0, 0.12f, 0}, side), {1.0f, 0.80f, 0.50f, 1});
     }
     for (int i = 0; i < 4; ++i) {
         const float top = StageHeight * (4 - i) / 5, front = -StageRadius - 0.34f * (i + 1);
@@ -119,7 +122,7 @@ void AddScreen(Prop& stage) {
         const float x = side * 0.42f * ScreenSize.x, z = ScreenMiddle.z;
         stage.Add("Smooth", Slab({x - 0.14f, StageHeight, z + 0.1f}, {x + 0.14f, low.y, z + 0.3f}), Lacquer);
     }
-    // What one sees between two shows.
+    // The playbill, which people see between two shows.
     const Vector3 corner = ScreenMiddle - ScreenSize / 2 + Vector3{0, 0, 0.52f};
     Surface playbill = Panel(corner, {0, ScreenSize.y, 0}, {ScreenSize.x, 0, 0});
     playbill.coordinates.clear();
@@ -130,7 +133,7 @@ void AddScreen(Prop& stage) {
 
 }  // namespace
 
-Surface Sheet(int columns, int rows, const std::function<Vector3(int, int)>& place) {
+Surface MakeGrid(int columns, int rows, const std::function<Vector3(int, int)>& place) {
     Surface sheet;
     for (int column = 0; column < columns; ++column) {
         for (int row = 0; row < rows; ++row) sheet.Add(place(column, row));
@@ -159,7 +162,7 @@ Prop StageHouse() {
                   Panel({x - 0.012f, middle, HoopFront + 0.25f}, {0, top - middle, 0}, {0.024f, 0, 0}),
                   Board);
         stage.Add(PaperLantern(0.42f, 0.46f, {1.0f, 0.45f, 0.25f, 1}),
-                  Matrix::Place({x, middle, HoopFront + 0.25f}, {}, Vector3::One()));
+                  Matrix::Compose({x, middle, HoopFront + 0.25f}, {}, Vector3::One()));
     }
     return stage;
 }
@@ -171,8 +174,8 @@ Prop Vines() {
     constexpr int Stems = 2, Joints = 46, Leaves = 330;
     const auto at = [](float side, int stem, float t) {
         const float degrees = Lerp(-22.0f, 96.0f, t), wave = std::sin(t * 21 + 3.14f * stem + side);
-        const Vector3 place = OnHoop(HoopRadius - 0.22f + 0.34f * wave, degrees, HoopFront - 0.10f);
-        return Vector3{place.x * side, place.y, place.z - 0.10f * std::cos(t * 17 + stem)};
+        const Vector3 position = PointOnHoop(HoopRadius - 0.22f + 0.34f * wave, degrees, HoopFront - 0.10f);
+        return Vector3{position.x * side, position.y, position.z - 0.10f * std::cos(t * 17 + stem)};
     };
     for (const float side : {-1.0f, 1.0f}) {
         for (int stem = 0; stem < Stems; ++stem) {
@@ -190,7 +193,7 @@ Prop Vines() {
         }
         for (int i = 0; i < Leaves; ++i) {
             Dice dice(static_cast<uint32_t>(i * 2 + (side > 0)) + 17);
-            // Thicker at the foot.
+            // Put more leaves at the foot of the vines.
             const float t = std::pow((i + 0.5f) / Leaves, 1.15f);
             const Vector3 stalk = at(side, i % Stems, t);
             const bool flower = i % 6 == 0;
@@ -206,11 +209,11 @@ Prop Vines() {
             const auto grown = [&](Vector3 p) {
                 return std::min(0.96f, t + 0.05f * Distance(p, stalk) / size);
             };
-            // From the middle of the leaf to its edges.
+            // The texture's y is 0 along the middle of the leaf, and -1 and 1 at its edges.
             blade.coordinates = {{0, 0}, {0, -1}, {0, 0}, {0, 1}};
             for (size_t k = 0; k < 4; ++k) blade.coordinates[k].x = grown(blade.positions[k]);
             vines.Add("Vine", blade.Paint(Colour::White()),
-                      flower ? petals[i / 6 % 3] : Vary(leaf, static_cast<uint32_t>(i), 0.3f));
+                      flower ? petals[i / 6 % 3] : VaryColour(leaf, static_cast<uint32_t>(i), 0.3f));
         }
     }
     return vines;
@@ -227,7 +230,7 @@ Prop Gong() {
     }
     gong.Add("Smooth", Slab({-half - 0.25f, top - 0.12f, -0.07f}, {half + 0.25f, top + 0.04f, 0.07f}),
              Lacquer);
-    const auto upright = Matrix::Place({0, GongMiddle, 0}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
+    const auto upright = Matrix::Compose({0, GongMiddle, 0}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
     gong.Add("Smooth",
              Lathe({{GongRadius, -0.06f},
                     {GongRadius, 0.04f},
@@ -237,36 +240,37 @@ Prop Gong() {
                    20, 30)
                  .Transform(upright),
              Bronze);
-    gong.Block({-half, 0, -0.2f}, {half, top, 0.2f});
+    gong.AddBoxCollider({-half, 0, -0.2f}, {half, top, 0.2f});
     return gong;
 }
 
-Prop ShowBeams() {
+Prop LightBeams() {
     Prop beams{"ShowBeams", {}};
     const Colour colours[] = {{0.30f, 0.22f, 0.10f, 1}, {0.26f, 0.10f, 0.16f, 1}, {0.08f, 0.16f, 0.28f, 1}};
     for (int i = 0; i < 6; ++i) {
         const float side = i < 3 ? -1.0f : 1.0f, step = static_cast<float>(i % 3);
-        const Vector3 from = OnHoop(HoopRadius - 0.8f, 90 - side * (30 + 12 * step), HoopFront + 0.6f);
-        // Each stays on its own side: the film is in the middle.
+        const Vector3 from = PointOnHoop(HoopRadius - 0.8f, 90 - side * (30 + 12 * step), HoopFront + 0.6f);
+        // Keep each beam on one side of the stage, so that it doesn't cross the screen in the middle.
         const Vector3 to{side * (8.4f + 0.35f * step), StageHeight + 0.02f, -3.0f + step};
         const Vector3 way = to - from, across = Cross(way, Vector3{0, 0, 1}).Normalised();
-        // Brightest along its middle, and clear at both edges.
-        Surface beam = Sheet(3, 4, [&](int column, int row) {
+        // The beam is brightest along its middle, and transparent at both edges.
+        Surface beam = MakeGrid(3, 4, [&](int column, int row) {
             const float t = static_cast<float>(row) / 3;
             return from + way * t + across * (static_cast<float>(1 - column) * Lerp(0.22f, 1.7f, t));
         });
-        beam.Smooth();
-        if (beam.normals.front().z > 0) beam.Flip().Smooth();
+        beam.ComputeNormals();
+        if (beam.normals.front().z > 0) beam.Flip().ComputeNormals();
         const Colour colour = colours[i % 3];
         beam.Paint([&](Vector3 p, Vector3) {
             const float along = Dot(p - from, way) / way.SquaredLength();
             const bool middle = Distance(p, from + way * along) < 0.01f;
-            return Shown(colour * (middle ? 1.3f * (1 - 0.85f * along) : 0.0f));
+            return ToUnlitColour(colour * (middle ? 1.3f * (1 - 0.85f * along) : 0.0f));
         });
         beams.Add("Shine", std::move(beam));
         Surface pool = Lathe({{1.7f, 0}, {0, 0}}, 14).Move(to);
-        pool.Paint(
-            [&](Vector3 p, Vector3) { return Shown(colour * engine::Clamp01(1 - Distance(p, to) / 1.7f)); });
+        pool.Paint([&](Vector3 p, Vector3) {
+            return ToUnlitColour(colour * engine::Clamp01(1 - Distance(p, to) / 1.7f));
+        });
         beams.Add("Shine", std::move(pool));
     }
     return beams;
@@ -280,8 +284,8 @@ Prop Gate() {
         gate.Add("Rough", Slab({x - 0.3f, 0, -0.3f}, {x + 0.3f, 0.3f, 0.3f}), Stone);
         gate.Add("Smooth", Slab({x - 0.16f, 0.3f, -0.16f}, {x + 0.16f, top, 0.16f}), Lacquer);
         gate.Add(PaperLantern(0.26f, 0.30f, {1.0f, 0.55f, 0.30f, 1}),
-                 Matrix::Place({x + side * 0.62f, 3.5f, -0.1f}, {}, Vector3::One()));
-        gate.Block({x - 0.3f, 0, -0.3f}, {x + 0.3f, top, 0.3f});
+                 Matrix::Compose({x + side * 0.62f, 3.5f, -0.1f}, {}, Vector3::One()));
+        gate.AddBoxCollider({x - 0.3f, 0, -0.3f}, {x + 0.3f, top, 0.3f});
     }
     gate.Add("Smooth", Slab({-half - 0.9f, top - 0.35f, -0.12f}, {half + 0.9f, top - 0.12f, 0.12f}), Lacquer);
     gate.Add("Smooth", Slab({-half, 2.95f, -0.10f}, {half, 3.12f, 0.10f}), Lacquer);
@@ -291,14 +295,15 @@ Prop Gate() {
              {0.14f, 0.10f, 0.10f, 1});
     // A small roof of two slopes whose ends turn up.
     for (const float side : {-1.0f, 1.0f}) {
-        Surface slope = Sheet(9, 3, [&](int column, int row) {
+        Surface slope = MakeGrid(9, 3, [&](int column, int row) {
             const float across = -1 + column / 4.0f, down = row / 2.0f;
             return Vector3{across * side * (half + 1.25f),
                            top + 0.55f - 0.62f * std::sqrt(down) + 0.35f * std::pow(std::fabs(across), 4.0f),
                            side * 0.85f * down};
         });
-        gate.Add("Rough", slope.Smooth(60).Paint(Colour::White()), Tiles);
-        gate.Add("Rough", Surface(slope).Flip().Move({0, -0.05f, 0}).Smooth(60).Paint(Colour::White()),
+        gate.Add("Rough", slope.ComputeNormals(60).Paint(Colour::White()), Tiles);
+        gate.Add("Rough",
+                 Surface(slope).Flip().Move({0, -0.05f, 0}).ComputeNormals(60).Paint(Colour::White()),
                  Oak * 0.7f);
     }
     return gate;
@@ -309,7 +314,7 @@ Prop Chair() {
     const Colour wood{0.58f, 0.36f, 0.24f, 1}, cloth{0.66f, 0.20f, 0.17f, 1};
     chair.Add("Soft", Panel({-0.23f, 0.39f, -0.22f}, {0, 0.06f, 0}, {0.46f, 0, 0}), cloth);
     chair.Add("Soft", Panel({-0.23f, 0.45f, -0.22f}, {0, 0, 0.44f}, {0.46f, 0, 0}), cloth);
-    // One sees the back from the row behind: a rounded frame with three slats.
+    // The back of the chair, which people see from the row behind: a rounded frame with three slats.
     const auto fade = [](Vector3 p, Vector3) { return Dim(Colour::White(), 0.72f + 0.7f * (p.y - 0.47f)); };
     const auto back = [&](float layer, bool rear, Colour colour) {
         constexpr Vector2 Outline[] = {{-0.23f, -0.22f}, {-0.235f, 0.11f}, {-0.13f, 0.22f},

@@ -6,7 +6,7 @@
 #include "content/generators/SceneObjects.h"
 #include "content/generators/gltf/GltfFile.h"
 #include "content/generators/shape/Field.h"
-#include "content/generators/theatre/Evening.h"
+#include "content/generators/theatre/BakedLight.h"
 #include "content/generators/theatre/Scenery.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
@@ -18,76 +18,79 @@ using engine::JsonData;
 namespace {
 
 constexpr auto SeatFile = "Theatre/seats.txt";
-/// By this number the world knows the audience.
+/// Id by which the world server refers to the theatre's audience: see AudienceController().
 constexpr int VenueStaticId = 201;
-constexpr StandPlace ExitGate{{-21.4f, 1.1f, -1.2f}, -44}, OtherGate{{21.4f, 1.1f, -1.2f}, 44},
+constexpr PlaceAndTurn ExitGate{{-21.4f, 1.1f, -1.2f}, -44}, OtherGate{{21.4f, 1.1f, -1.2f}, 44},
     GongPlace{{7.6f, StageHeight, -5.6f}, -24};
 
 std::string ModelKey(const std::string& prop) { return "Models/Theatre/" + prop + ".glb"; }
 
-JsonData Model(const char* name, const std::string& prop, const StandPlace& place = {}) {
-    JsonData object = Object(name, place.position, {0, place.turn, 0});
-    object["template"] = Asset(ModelKey(prop));
+JsonData ModelObject(const char* name, const std::string& prop, const PlaceAndTurn& place = {}) {
+    JsonData object = MakeObject(name, place.position, {0, place.turn, 0});
+    object["template"] = AssetReference(ModelKey(prop));
     return object;
 }
 
-// ---- What one sees
+// ---- Models and lights
 
-/// All lamps whose light is in the colours of things.
-Evening Lights(const Prop& lanterns) {
-    Evening evening;
-    for (const LampLight& lamp : lanterns.lamps) evening.Add(lamp);
+/// Returns the theatre's light, with all lamps that are baked into the colours of the models.
+BakedLight Lights(const Prop& lanterns) {
+    BakedLight bakedLight;
+    for (const LampLight& lamp : lanterns.lamps) bakedLight.Add(lamp);
     const Colour warm{1.0f, 0.76f, 0.48f, 1}, rose{1.0f, 0.52f, 0.40f, 1};
     for (const float x : {-7.0f, 0.0f, 7.0f}) {
-        evening.Add({{x, 9.5f - std::fabs(x) * 0.2f, -6}, warm, 16, 26});
-        evening.Add({{x, 5, 1.5f}, rose, 5, 14});
-        // The stage shines on the ground before it.
-        evening.Add({{x * 1.3f, 2.2f, -12.8f}, warm, 5, 13});
+        bakedLight.Add({{x, 9.5f - std::fabs(x) * 0.2f, -6}, warm, 16, 26});
+        bakedLight.Add({{x, 5, 1.5f}, rose, 5, 14});
+        // A lamp for the light that falls from the stage onto the ground in front of it.
+        bakedLight.Add({{x * 1.3f, 2.2f, -12.8f}, warm, 5, 13});
     }
-    for (const StandPlace& gate : {ExitGate, OtherGate}) {
-        evening.Add(
+    for (const PlaceAndTurn& gate : {ExitGate, OtherGate}) {
+        bakedLight.Add(
             {gate.position + Quaternion::Euler({0, gate.turn, 0}) * Vector3{0, 3.4f, -1.8f}, warm, 5, 10});
-        // On the vines.
+        // Lamps that light the vines at the stage.
         const float side = gate.position.x > 0 ? 1 : -1;
         for (const Vector3& place : {Vector3{12.5f, 3.5f, -10}, {9.5f, 12, -10.5f}})
-            evening.Add({place * Vector3{side, 1, 1}, warm, 5, 11});
+            bakedLight.Add({place * Vector3{side, 1, 1}, warm, 5, 11});
     }
-    return evening;
+    return bakedLight;
 }
 
-class Models {
+class ModelWriter {
 public:
-    Models(std::string folder, const Evening& evening) : m_folder(std::move(folder)), m_evening(evening) {}
+    ModelWriter(std::string folder, const BakedLight& bakedLight)
+        : m_folder(std::move(folder)), m_bakedLight(bakedLight) {}
 
-    /// In the light of its place; it is made at the origin.
-    void Save(const Prop& prop, const StandPlace& place = {}) {
+    /// Writes the model of a prop that is at the origin. The model gets the colours that it would have in the
+    /// theatre's light at `place`.
+    void Save(const Prop& prop, const PlaceAndTurn& place = {}) {
         const auto there =
-            Matrix::Place(place.position, Quaternion::Euler({0, place.turn, 0}), Vector3::One());
+            Matrix::Compose(place.position, Quaternion::Euler({0, place.turn, 0}), Vector3::One());
         Prop placed{prop.name, {}};
         placed.Add(prop, there);
-        Prop shone = m_evening.Shine(placed);
+        Prop shone = m_bakedLight.Bake(placed);
         for (auto& [material, surface] : shone.parts) surface.Transform(there.Inverse());
         Write(shone);
     }
-    /// In pieces of which many are out of view.
+    /// Writes a wide prop in tiles, and adds these to `group`. The client doesn't draw tiles that are out of
+    /// view.
     void SaveTiles(const Prop& prop, float size, JsonData& group) {
-        for (const Prop& tile : m_evening.Shine(prop).Tiles(size)) {
+        for (const Prop& tile : m_bakedLight.Bake(prop).SplitIntoTiles(size)) {
             Write(tile);
-            group["children"].Add(Model(tile.name.c_str(), tile.name));
+            group["children"].Add(ModelObject(tile.name.c_str(), tile.name));
         }
     }
 
 private:
     void Write(const Prop& prop) {
-        GltfFile::SaveProp(prop.parts, prop.name, m_folder + "/" + ModelKey(prop.name));
+        GltfFile::SaveMesh(prop.parts, prop.name, m_folder + "/" + ModelKey(prop.name));
     }
 
     std::string m_folder;
-    const Evening& m_evening;
+    const BakedLight& m_bakedLight;
 };
 
 JsonData Sun() {
-    JsonData sun = Object("Sun", {}, {5, 154, 0});
+    JsonData sun = MakeObject("Sun", {}, {5, 154, 0});
     JsonData& light = AddComponent(sun, "engine.Light");
     light["kind"] = "Directional";
     light["colour"] = ToJson(Colour{1.0f, 0.56f, 0.36f, 1});
@@ -97,7 +100,7 @@ JsonData Sun() {
 }
 
 JsonData EveningSky() {
-    JsonData object = Object("Sky");
+    JsonData object = MakeObject("Sky");
     JsonData& sky = AddComponent(object, "engine.Sky");
     sky["zenith"] = ToJson(Colour{0.10f, 0.19f, 0.37f, 1});
     sky["horizon"] = ToJson(Colour{0.56f, 0.49f, 0.56f, 1});
@@ -109,10 +112,11 @@ JsonData EveningSky() {
     return object;
 }
 
-/// For the crowds that turn to it, and for whoever looks at the scene without a camera.
-JsonData View(const StandPlace& seat) {
+/// Returns the scene's camera. RenderQuads turns the spectators towards it. While there is no player, the
+/// camera also shows the scene.
+JsonData CameraObject(const PlaceAndTurn& seat) {
     constexpr float Eyes = 1.2f;
-    JsonData view = Object("Camera", seat.position + Vector3{0, Eyes, 0}, {-7, seat.turn, 0});
+    JsonData view = MakeObject("Camera", seat.position + Vector3{0, Eyes, 0}, {-7, seat.turn, 0});
     view["tag"] = "MainCamera";
     JsonData& camera = AddComponent(view, "engine.Camera");
     camera["depth"] = -10;
@@ -120,17 +124,17 @@ JsonData View(const StandPlace& seat) {
     return view;
 }
 
-JsonData ShowLights() {
-    JsonData lights = Model("ShowLights", "ShowBeams");
+JsonData StageLights() {
+    JsonData lights = ModelObject("ShowLights", "ShowBeams");
     lights["active"] = false;
-    lights["children"].Add(Lamp({{0, 7.5f, -7}, {1.0f, 0.84f, 0.66f, 1}, 22, 16}));
+    lights["children"].Add(LampObject({{0, 7.5f, -7}, {1.0f, 0.84f, 0.66f, 1}, 22, 16}));
     return lights;
 }
 
-/// Somebody has it play; as loud as the user likes.
+/// Adds a sound that scripts can play. It follows the volume that the user has set.
 void AddSound(JsonData& object, const std::string& clip, bool spatial) {
     JsonData& source = AddComponent(object, "engine.AudioSource");
-    source["clip"] = Asset(clip);
+    source["clip"] = AssetReference(clip);
     source["spatial"] = spatial;
     source["nearDistance"] = 15;
     source["farDistance"] = 200;
@@ -138,21 +142,21 @@ void AddSound(JsonData& object, const std::string& clip, bool spatial) {
     JsonData& sound = AddComponent(object, "Telvo.VR.Vask.Global.AudioDefinition");
     constexpr int Effect = 1;
     sound["soundType"] = Effect;
-    sound["originGo"] = Reference(object["name"].AsText());
+    sound["originGo"] = ObjectReference(object["name"].AsText());
 }
 
-/// Has a script of the package's module attached.
+/// Attaches one of the theatre's scripts to an object. Their classes are in session/theatre/.
 void AddScript(JsonData& object, const std::string& name) {
     AddComponent(object, "Telvo.VR.Vask.DeveloperTool.XRBehaviourOrbix")["scriptClassName"] =
         "Hotfix.Custom." + name;
 }
 
-/// What plays films, in front of the playbill. It is switched on for them.
+/// Returns the screen that plays films. It is in front of the playbill, and active only during a film.
 JsonData Screen() {
-    JsonData screen = Object("Screen", ScreenMiddle);
+    JsonData screen = MakeObject("Screen", ScreenMiddle);
     screen["active"] = false;
     screen["scale"] = ToJson(ScreenSize);
-    // Heard everywhere, and from there.
+    // The film is heard everywhere, from the direction of the screen.
     JsonData& sound = AddComponent(screen, "engine.AudioSource");
     sound["nearDistance"] = 25;
     sound["farDistance"] = 200;
@@ -161,46 +165,48 @@ JsonData Screen() {
     return screen;
 }
 
-JsonData Applause() {
-    JsonData applause = Object("Applause");
+JsonData ApplauseObject() {
+    JsonData applause = MakeObject("Applause");
     AddSound(applause, "Sounds/Theatre/Applause.wav", false);
     return applause;
 }
 
 JsonData GongObject(const Prop& gong) {
-    JsonData object = Model("Gong", gong.name, GongPlace);
+    JsonData object = ModelObject("Gong", gong.name, GongPlace);
     AddSound(object, "Sounds/Theatre/Gong.wav", true);
     object["layer"] = "RaycastTransparent";
     JsonData& box = AddComponent(object, "engine.BoxCollider");
     box["isTrigger"] = true;
-    box["center"] = ToJson(gong.solids.front().middle);
-    box["size"] = ToJson(gong.solids.front().size);
+    box["center"] = ToJson(gong.colliders.front().middle);
+    box["size"] = ToJson(gong.colliders.front().size);
     AddScript(object, "Shine");
     return object;
 }
 
-JsonData ExitSign(const char* name, const StandPlace& gate) {
-    const Vector3 board = Matrix::Place(gate.position, Quaternion::Euler({0, gate.turn, 0}), Vector3::One())
-                              .Point({0, BoardMiddle, -0.07f});
-    JsonData sign = Object(name, board, {0, gate.turn, 0});
-    sign["template"] = Asset("Theatre/ExitSign.prefab");
+JsonData ExitSign(const char* name, const PlaceAndTurn& gate) {
+    const Vector3 board = Matrix::Compose(gate.position, Quaternion::Euler({0, gate.turn, 0}), Vector3::One())
+                              .TransformPoint({0, BoardMiddle, -0.07f});
+    JsonData sign = MakeObject(name, board, {0, gate.turn, 0});
+    sign["template"] = AssetReference("Theatre/ExitSign.prefab");
     return sign;
 }
 
-// ---- Where one walks
+// ---- Colliders
 
-/// Boxes all around: each lies from `inner` to `outer` (radius and height), and people stand on it or are
-/// stopped by what rises `high` above it.
-JsonData Ring(const char* name, const char* layer, float from, float to, float step,
-              const std::function<std::pair<Vector2, Vector2>(float side)>& edges, float high) {
+/// Returns a ring of boxes around the stage, with a box every `step` degrees. `edges` returns the inner and
+/// the outer edge of the box at an angle, each as (radius, height). If `high` is 0, people walk on the boxes.
+/// Otherwise, the boxes rise `high` metres above the edges and stop people.
+JsonData ColliderRing(const char* name, const char* layer, float from, float to, float step,
+                      const std::function<std::pair<Vector2, Vector2>(float side)>& edges, float high) {
     constexpr float Thick = 1;
-    JsonData ring = Object(name);
+    JsonData ring = MakeObject(name);
     for (float side = from + step / 2; side < to; side += step) {
         const auto [inner, outer] = edges(side);
-        const Vector3 low = House::At(inner.x, House::Middle + side, inner.y),
-                      top = House::At(outer.x, House::Middle + side, outer.y);
+        const Vector3 low = SeatingPlan::FromPolar(inner.x, SeatingPlan::AudienceDirection + side, inner.y),
+                      top = SeatingPlan::FromPolar(outer.x, SeatingPlan::AudienceDirection + side, outer.y);
         const float rise = std::atan2(outer.y - inner.y, outer.x - inner.x) / engine::DegreesToRadians;
-        JsonData piece = Object("Piece", (low + top) / 2, {-rise, 90 - House::Middle - side, 0});
+        JsonData piece =
+            MakeObject("Piece", (low + top) / 2, {-rise, 90 - SeatingPlan::AudienceDirection - side, 0});
         piece["layer"] = layer;
         const float wide = 2 * outer.x * std::tan(step / 2 * engine::DegreesToRadians) + 0.2f;
         AddCollider(piece,
@@ -211,10 +217,10 @@ JsonData Ring(const char* name, const char* layer, float from, float to, float s
 }
 
 JsonData Colliders() {
-    JsonData colliders = Object("Colliders");
+    JsonData colliders = MakeObject("Colliders");
     JsonData& parts = colliders["children"];
     const auto floor = [&](Vector3 low, Vector3 high) {
-        JsonData box = Object("Floor");
+        JsonData box = MakeObject("Floor");
         box["layer"] = "Ground";
         AddCollider(box, {.middle = (low + high) / 2, .size = high - low});
         parts.Add(std::move(box));
@@ -225,31 +231,31 @@ JsonData Colliders() {
         floor({-x, 0, -z}, {x, StageHeight, z});
     }
     const auto ground = [](float side, float radius) {
-        return House::GroundAt(radius) * (1 - Step(80, 104, std::fabs(side)));
+        return SeatingPlan::GroundAt(radius) * (1 - SmoothStep(80, 104, std::fabs(side)));
     };
-    parts.Add(Ring(
+    parts.Add(ColliderRing(
         "Parterre", "Ground", -105, 105, 10,
         [&](float side) {
-            return std::pair{Vector2{House::SlopeFrom, 0},
-                             Vector2{House::SlopeTo, ground(side, House::SlopeTo)}};
+            return std::pair{Vector2{SeatingPlan::SlopeFrom, 0},
+                             Vector2{SeatingPlan::SlopeTo, ground(side, SeatingPlan::SlopeTo)}};
         },
         0));
-    parts.Add(Ring(
+    parts.Add(ColliderRing(
         "Walk", "Ground", -125, 125, 10,
         [&](float side) {
-            const float height = ground(side, House::SlopeTo);
-            return std::pair{Vector2{House::SlopeTo, height}, Vector2{34, height}};
+            const float height = ground(side, SeatingPlan::SlopeTo);
+            return std::pair{Vector2{SeatingPlan::SlopeTo, height}, Vector2{34, height}};
         },
         0));
-    // Nobody jumps into the stands, or into the lake.
+    // These walls keep people from jumping into the stands or into the lake.
     constexpr float Unjumped = 9;
-    parts.Add(Ring(
+    parts.Add(ColliderRing(
         "Stands", "Wall", -130, 130, 10,
         [](float) {
             return std::pair{Vector2{32.7f, 0}, Vector2{33.7f, 0}};
         },
         Unjumped));
-    parts.Add(Ring(
+    parts.Add(ColliderRing(
         "Quay", "Wall", 122, 238, 8,
         [](float) {
             return std::pair{Vector2{QuayRadius - 0.4f, 0}, Vector2{QuayRadius + 0.6f, 0}};
@@ -260,36 +266,38 @@ JsonData Colliders() {
 
 // ---- The audience
 
-/// One object for the world to speak of, with those who listen on it. It survives the scene, and would take
-/// along whatever it stands below.
-JsonData Audience() {
-    JsonData audience = Object("Audience");
+/// Returns the object through which the world server controls the audience. The object survives a change of
+/// scene. So it must be at the root of the scene: a parent would survive with it.
+JsonData AudienceController() {
+    JsonData audience = MakeObject("Audience");
     AddComponent(audience, "Telvo.VR.Vask.NetworkObject")["StaticId"] = VenueStaticId;
     AddComponent(audience, "RenderParticlesManager");
     AddComponent(audience, "RenderParticlesManagerHandler");
     return audience;
 }
 
-/// Blocks of people, each beside the object that says where it stands.
-JsonData HighStands(const House& house) {
+/// Returns the people on the high stands. There are two objects for each block: one draws the people, and
+/// takes its position, rotation and scale from the other.
+JsonData HighStandsCrowd(const SeatingPlan& plan) {
     constexpr float Tall = 1.75f;
-    JsonData group = Object("HighStands");
-    for (size_t i = 0; i < house.blocks.size(); ++i) {
-        const House::Block& block = house.blocks[i];
+    JsonData group = MakeObject("HighStands");
+    for (size_t i = 0; i < plan.blocks.size(); ++i) {
+        const SeatingPlan::Block& block = plan.blocks[i];
         const std::string name = "Block" + std::to_string(i);
-        JsonData place = Object(name, block.position, {0, block.turn, 0});
+        JsonData place = MakeObject(name, block.position, {0, block.turn, 0});
         place["id"] = name;
         place["scale"] = ToJson(block.scale);
         group["children"].Add(std::move(place));
-        JsonData crowd = Object("People" + std::to_string(i));
+        JsonData crowd = MakeObject("People" + std::to_string(i));
         JsonData& renderer = AddComponent(crowd, "engine.MeshRenderer");
-        renderer["sharedMaterials"].Add(Asset("Materials/Crowd.mat"));
+        renderer["sharedMaterials"].Add(AssetReference("Materials/Crowd.mat"));
         renderer["castShadows"] = false;
         JsonData& people = AddComponent(crowd, "RenderParticles");
-        people["num"] = House::People;
+        people["num"] = SeatingPlan::PeopleInBlock;
         people["groupid"] = i;
-        people["controlObj"] = Reference(name);
-        // Whoever has come is drawn half as large again, and nobody shrinks.
+        people["controlObj"] = ObjectReference(name);
+        // RenderParticles enlarges people by the factor `Grown` when they have arrived, so divide their size
+        // by it. A minimum scale of 1 keeps people from shrinking.
         constexpr float Grown = 1.5f, Wide = 0.47f / 1.92f, Forward = 0.12f;
         people["seatMinimalScaleFactor"] = 1;
         people["seatSizeHeight"] = Tall / Grown / block.scale.y;
@@ -300,14 +308,16 @@ JsonData HighStands(const House& house) {
     return group;
 }
 
-/// Nobody sits below the users. Nearer rows are drawn later.
-JsonData RingStands() {
-    JsonData group = Object("RingStands");
+/// Returns the people on the ring stands, in groups by sprite sheet and by height: above the user, and level
+/// with the user. Nobody sits below. People on the user's level are nearer, so their groups come last and are
+/// drawn over the others.
+JsonData RingStandsCrowd() {
+    JsonData group = MakeObject("RingStands");
     for (const char* height : {"LookUp", "Horizontal"}) {
         for (const char* sheet : {"male5", "female51", "female52"}) {
-            JsonData crowd = Object(std::string(sheet) + height);
+            JsonData crowd = MakeObject(std::string(sheet) + height);
             JsonData& renderer = AddComponent(crowd, "engine.MeshRenderer");
-            renderer["sharedMaterials"].Add(Asset("Materials/Crowd.mat"));
+            renderer["sharedMaterials"].Add(AssetReference("Materials/Crowd.mat"));
             renderer["castShadows"] = false;
             JsonData& quads = AddComponent(crowd, "RenderQuads");
             quads["texture2DOption"] = sheet;
@@ -320,26 +330,27 @@ JsonData RingStands() {
     return group;
 }
 
-JsonData Parterre() {
-    JsonData object = Object("Seats");
+JsonData ParterreSeats() {
+    JsonData object = MakeObject("Seats");
     JsonData& pool = AddComponent(object, "SeatsPool");
-    pool["seats"] = Asset(SeatFile);
-    pool["chairPrefab"] = Asset(ModelKey("Chair"));
+    pool["seats"] = AssetReference(SeatFile);
+    pool["chairPrefab"] = AssetReference(ModelKey("Chair"));
     pool["PlayerOffset"] = ToJson(Vector3{0, 1, 0});
-    pool["boxMaterial"] = Asset("Materials/SeatId.mat");
+    pool["boxMaterial"] = AssetReference("Materials/SeatId.mat");
     for (int i = 1; i <= 20; ++i)
-        pool["animPrefabs"].Add(Asset("mobile/Crowd/Spectator_" + std::to_string(i) + ".prefab"));
+        pool["animPrefabs"].Add(AssetReference("mobile/Crowd/Spectator_" + std::to_string(i) + ".prefab"));
     return object;
 }
 
-/// A seat in each line: its place, and a rotation whose back is to the stage.
-std::string SeatLines(const House& house) {
+/// Returns the list of seats for SeatsPool, one per line: the position, and a rotation that faces away from
+/// the stage. SeatsPool turns the people on the seats by 180 degrees, so they face the stage.
+std::string SeatLines(const SeatingPlan& plan) {
     std::string lines;
-    for (const auto* seats : {&house.chairs, &house.steps}) {
-        for (const StandPlace& seat : *seats) {
-            const Quaternion turn = Quaternion::Euler({0, seat.turn + 180, 0});
-            for (const float number :
-                 {seat.position.x, seat.position.y, seat.position.z, turn.x, turn.y, turn.z, turn.w})
+    for (const auto* seats : {&plan.chairs, &plan.steps}) {
+        for (const PlaceAndTurn& seat : *seats) {
+            const Quaternion rotation = Quaternion::Euler({0, seat.turn + 180, 0});
+            for (const float number : {seat.position.x, seat.position.y, seat.position.z, rotation.x,
+                                       rotation.y, rotation.z, rotation.w})
                 lines += engine::ToText(std::round(number * 10000) / 10000) + ",";
             lines.back() = '\n';
         }
@@ -347,27 +358,28 @@ std::string SeatLines(const House& house) {
     return lines;
 }
 
-/// The users' seats, the best first. Numbers count from 1.
-JsonData Places(const House& house) {
+/// Returns the content of "Theatre.places.json": the seats for users, the best ones first. Seat numbers begin
+/// with 1.
+JsonData Places(const SeatingPlan& plan) {
     JsonData places;
     places["scene"] = "Theatre";
-    // When all seats are taken, people stand before the first row.
-    places["starts"].Add(ToJson(StandPlace{{-3, 0, -12.5f}, 0}));
-    // When these are taken, the next best are.
+    // When all seats are taken, users stand here, in front of the first row.
+    places["starts"].Add(ToJson(PlaceAndTurn{{-3, 0, -12.5f}, 0}));
+    // Number of seats in the file: first those in `plan.userChairs`, then those closest to the best seat.
     constexpr size_t Enough = 400;
-    std::vector<size_t> chairs(house.chairs.size());
+    std::vector<size_t> chairs(plan.chairs.size());
     for (size_t i = 0; i < chairs.size(); ++i) chairs[i] = i;
     const auto fromBest = [&](size_t chair) {
-        return Distance(house.chairs[chair].position, house.chairs[house.users.front()].position);
+        return Distance(plan.chairs[chair].position, plan.chairs[plan.userChairs.front()].position);
     };
     std::ranges::stable_sort(chairs, {}, fromBest);
-    std::vector<size_t> order = house.users;
+    std::vector<size_t> order = plan.userChairs;
     for (const size_t chair : chairs) {
-        if (std::ranges::find(house.users, chair) == house.users.end() && order.size() < Enough)
+        if (std::ranges::find(plan.userChairs, chair) == plan.userChairs.end() && order.size() < Enough)
             order.push_back(chair);
     }
     for (const size_t chair : order) {
-        JsonData seat = ToJson(house.chairs[chair]);
+        JsonData seat = ToJson(plan.chairs[chair]);
         seat["number"] = chair + 1;
         places["seats"].Add(std::move(seat));
     }
@@ -377,41 +389,45 @@ JsonData Places(const House& house) {
 }  // namespace
 
 void WriteTheatre(const std::string& package, const std::string& client) {
-    const House house;
-    const Prop lanterns = Lanterns(house), gong = Gong();
-    const Evening evening = Lights(lanterns);
-    Models models(package + "/assets", evening);
-    JsonData ground = Object("Ground");
-    models.SaveTiles(Grounds(house), 64, ground);
+    const SeatingPlan plan;
+    const Prop lanterns = Lanterns(plan), gong = Gong();
+    const BakedLight bakedLight = Lights(lanterns);
+    ModelWriter models(package + "/assets", bakedLight);
+    JsonData ground = MakeObject("Ground");
+    models.SaveTiles(Grounds(plan), 64, ground);
     models.Save(StageHouse());
     models.Save(Vines());
-    models.Save(ShowBeams());
+    models.Save(LightBeams());
     models.Save(lanterns);
     models.Save(Shore());
     models.Save(gong, GongPlace);
     models.Save(Gate(), ExitGate);
-    // In the middle of the audience; the stage's light is the same for all.
-    Models(client + "/assets", evening).Save(Chair(), {house.chairs[house.users.front()].position, 180});
+    // All chairs share one model, so they can't be lit differently. Light the model as if it stood in the
+    // middle of the audience.
+    ModelWriter(client + "/assets", bakedLight)
+        .Save(Chair(), {plan.chairs[plan.userChairs.front()].position, 180});
 
-    JsonData script = Object("House"), scene;
+    JsonData script = MakeObject("House"), scene;
     AddScript(script, "House");
     scene["name"] = "Theatre";
-    for (JsonData part : {Sun(), EveningSky(), View(house.chairs[house.users.front()]), std::move(ground),
-                          Model("StageHouse", "StageHouse"),
-                          // Users turn to it.
-                          Object("Stage", {0, StageHeight, 0}), Screen(), Applause(), Model("Vines", "Vines"),
-                          ShowLights(), GongObject(gong), Model("Lanterns", "Lanterns"),
-                          Lamp({{0, 11, -19}, {1.0f, 0.74f, 0.48f, 1}, 22, 34}), Model("Shore", "Shore"),
-                          Sounding({"Lake", {0, 0, QuayRadius + 9}, 20, 15, 0.5f}),
-                          Model("ExitGate", "Gate", ExitGate), Model("OtherGate", "Gate", OtherGate),
-                          ExitSign("ExitSign", ExitGate), ExitSign("OtherExitSign", OtherGate), Colliders(),
-                          Audience(), HighStands(house), RingStands(), Parterre(), std::move(script)}) {
+    for (JsonData part :
+         {Sun(), EveningSky(), CameraObject(plan.chairs[plan.userChairs.front()]), std::move(ground),
+          ModelObject("StageHouse", "StageHouse"),
+          // When users take their seats, the client turns them towards this object.
+          MakeObject("Stage", {0, StageHeight, 0}), Screen(), ApplauseObject(), ModelObject("Vines", "Vines"),
+          StageLights(), GongObject(gong), ModelObject("Lanterns", "Lanterns"),
+          LampObject({{0, 11, -19}, {1.0f, 0.74f, 0.48f, 1}, 22, 34}), ModelObject("Shore", "Shore"),
+          SoundObject({"Lake", {0, 0, QuayRadius + 9}, 20, 15, 0.5f}),
+          ModelObject("ExitGate", "Gate", ExitGate), ModelObject("OtherGate", "Gate", OtherGate),
+          ExitSign("ExitSign", ExitGate), ExitSign("OtherExitSign", OtherGate), Colliders(),
+          AudienceController(), HighStandsCrowd(plan), RingStandsCrowd(), ParterreSeats(),
+          std::move(script)}) {
         scene["children"].Add(std::move(part));
     }
     engine::files::Write(package + "/scenes/Theatre.json", scene.Write());
-    engine::files::Write(package + "/assets/" + SeatFile, SeatLines(house));
-    engine::files::Write(client + "/scenes/Theatre.places.json", Places(house).Write());
-    engine::files::Write(client + "/resources/params/seatlist.txt", house.ring.toJson());
+    engine::files::Write(package + "/assets/" + SeatFile, SeatLines(plan));
+    engine::files::Write(client + "/scenes/Theatre.places.json", Places(plan).Write());
+    engine::files::Write(client + "/resources/params/seatlist.txt", plan.ring.toJson());
 }
 
 }  // namespace content

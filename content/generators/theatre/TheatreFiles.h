@@ -4,9 +4,10 @@
 
 namespace content {
 
-/// Makes the scene "Theatre" with its models and the pool's list of seats, in the folders "scenes" and
-/// "assets" of `package`. Below `client` goes what comes with the client: the chair, the ring stands' seats,
-/// and for the world "Theatre.places.json".
+/// Writes the scene "Theatre", its models and the list of seats for SeatsPool to the folders "scenes" and
+/// "assets" of `package`, which clients download on the way to the theatre. The folder `client` gets the
+/// files that are shipped with the client: the chair, the seats of the ring stands, and
+/// "Theatre.places.json", which the server reads.
 void WriteTheatre(const std::string& package, const std::string& client);
 
 }  // namespace content

@@ -10,37 +10,39 @@
 
 namespace engine {
 
-/// How large a page is: its picture, and how many of the picture's pixels make one of the page's own.
+/// Size of a rendered web page in pixels. `scale`: number of these pixels per CSS pixel.
 struct PageSize {
     int width = 0, height = 0;
     float scale = 1;
     bool operator==(const PageSize&) const = default;
 };
 
-/// What a pointer does on a page. The place counts the picture's pixels from the upper left.
+/// A pointer event for a web page. `place` is the distance from the page's upper left corner, in the pixels
+/// of PageSize.
 struct PagePointer {
     enum class Kind { Move, Down, Up, Wheel };
 
     Kind kind = Kind::Move;
-    /// A finger, or what stands for one: it scrolls by dragging.
+    /// Whether the pointer acts as a finger, which scrolls by dragging.
     bool touches = false;
-    /// 0 left, 1 right, 2 middle; -1 while none is held.
+    /// 0 left, 1 right, 2 middle; -1 if no button is pressed.
     int button = -1;
     int clicks = 0;
     Vector2 place;
-    /// Steps of the wheel, y positive away from the user.
+    /// Steps of the mouse wheel; y is positive if it turns away from the user.
     Vector2 wheel;
     bool operator==(const PagePointer&) const = default;
 };
 
-/// One page in the browser, as WebPage works with it. Its end closes the page.
+/// A page in the browser, which belongs to a WebPage component. The destructor closes the page.
 ///
-/// It takes everything at any time: what can't be done yet waits.
+/// All functions can be called while the browser is still starting. Load(), Resize() and Show() take effect
+/// when it is ready. Pointer events, keys and text are lost until then.
 class BrowserPage {
 public:
     virtual ~BrowserPage() = default;
 
-    /// What the user sees of it is made from here on.
+    /// Returns true once the page can load addresses or has failed to open.
     virtual bool Ready() const = 0;
     virtual void Load(const std::string& address) = 0;
     virtual void Reload() = 0;
@@ -50,36 +52,38 @@ public:
     virtual std::string Address() const = 0;
 
     virtual void Resize(const PageSize& size) = 0;
-    /// A page that nobody sees sends no pictures.
+    /// Shows or hides the page. While it's hidden, the browser sends no new pictures of it.
     virtual void Show(bool shown) = 0;
-    /// Brings the texture up to date, or puts another one in its place; false when nothing has changed.
-    virtual bool TakePicture(Asset<Texture>& picture) = 0;
+    /// Puts the latest picture of the page into `picture`, or into a new texture if the size has changed.
+    /// Returns false if the browser has sent no new picture.
+    virtual bool UpdateTexture(Asset<Texture>& picture) = 0;
 
-    virtual void Point(const PagePointer& pointer) = 0;
-    /// A key that types nothing, or one held with the shortcut key.
-    virtual void Press(const ui::KeyEvent& key) = 0;
-    virtual void Type(const std::string& text) = 0;
-    /// The user is in a text field of the page.
-    virtual bool Editing() const = 0;
+    virtual void SendPointer(const PagePointer& pointer) = 0;
+    /// Sends a key press that doesn't type text: a key such as Backspace or an arrow key, or a shortcut such
+    /// as Ctrl+C.
+    virtual void SendKey(const ui::KeyEvent& key) = 0;
+    virtual void SendText(const std::string& text) = 0;
+    /// Returns true while a text field of the page has the focus.
+    virtual bool IsEditing() const = 0;
 };
 
-/// What all pages live in. Tests put one of their own in its place.
+/// The browser in which all pages run. Tests replace it with a browser of their own.
 class Browser {
 public:
     virtual ~Browser() = default;
 
-    /// The page raises the component's events, inside Step() only.
+    /// Opens a page for a WebPage component. Raises the component's events only during Update().
     virtual std::unique_ptr<BrowserPage> Open(WebPage& page, const PageSize& size) = 0;
     virtual void SetCookie(WebStore store, const std::string& address, const std::string& cookie) = 0;
     virtual void ClearCookies(WebStore store) = 0;
     virtual void GetCookies(WebStore store, const std::string& address,
                             std::function<void(std::vector<WebCookie>)> take) = 0;
-    /// Once a frame.
-    virtual void Step() {}
+    /// Handles everything that has arrived from the browser. Call this once a frame.
+    virtual void Update() {}
 
-    /// None before the engine's start.
+    /// Returns the browser; null before web::Start().
     static Browser* Current();
-    /// The caller keeps it alive; none takes it away again.
+    /// Replaces the browser; null removes it. The caller keeps the ownership.
     static void SetCurrent(Browser* browser);
 };
 

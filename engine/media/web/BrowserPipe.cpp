@@ -21,7 +21,8 @@ namespace engine {
 
 namespace {
 
-/// A picture of a page fits, so that the browser needn't wait for the reader.
+/// Capacity of a pipe in bytes. Large enough for a picture of a page, so that the browser doesn't block while
+/// it sends one.
 constexpr int PipeSize = 1 << 20;
 constexpr size_t ReadSize = 256u << 10;
 
@@ -29,12 +30,12 @@ constexpr size_t ReadSize = 256u << 10;
     throw std::runtime_error(Format("{0}: {1}", what, std::generic_category().message(error)));
 }
 
-/// Both ends are closed in programs that are started later: one that held an end would keep the browser
-/// alive.
+/// A pipe whose ends aren't inherited by processes that are started later. The browser exits only when the
+/// pipe is closed in all processes.
 struct Pipe {
     Pipe() {
-        if (pipe2(ends, O_CLOEXEC) != 0) Fail("No pipe", errno);
-        // Below 5 they would lie where the browser looks for its own.
+        if (pipe2(ends, O_CLOEXEC) != 0) Fail("Can't create a pipe to the browser", errno);
+        // Move the pipe's ends to higher file descriptors, since the browser needs 3 and 4 for its own ends.
         for (int& end : ends) {
             const int high = fcntl(end, F_DUPFD_CLOEXEC, 10);
             close(end);
@@ -61,12 +62,13 @@ int Start(const std::vector<std::string>& command, int input, int output) {
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_adddup2(&files, input, 3);
     posix_spawn_file_actions_adddup2(&files, output, 4);
-    // Nothing else of the client is its business: neither files nor lines nor doors.
+    // In the browser's process, close everything else that it inherits from the client: files, connections
+    // and ports.
     posix_spawn_file_actions_addclosefrom_np(&files, 5);
-    // What it says there may name addresses with all that is in them.
+    // Discard the browser's output, since it may contain addresses with secrets.
     for (const int terminal : {STDOUT_FILENO, STDERR_FILENO})
         posix_spawn_file_actions_addopen(&files, terminal, "/dev/null", O_WRONLY, 0);
-    // Apart from the terminal's group, or Ctrl-C would end it before the client.
+    // Start the browser in a process group of its own, or Ctrl-C would end it before the client.
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
@@ -75,7 +77,7 @@ int Start(const std::vector<std::string>& command, int input, int output) {
     posix_spawn_file_actions_destroy(&files);
     posix_spawnattr_destroy(&attributes);
     if (error) Fail(arguments[0], error);
-    // The world comes first, above all while a place opens.
+    // Give the browser a lower priority than the client, which needs the processor most while a space opens.
     setpriority(PRIO_PROCESS, static_cast<id_t>(process), 5);
     return process;
 }
@@ -84,7 +86,7 @@ int Start(const std::vector<std::string>& command, int input, int output) {
 
 // --- MessageCutter
 
-char* MessageCutter::Room(size_t bytes) {
+char* MessageCutter::PrepareBuffer(size_t bytes) {
     if (m_bytes.size() < m_filled + bytes) m_bytes.resize(m_filled + bytes);
     return m_bytes.data() + m_filled;
 }
@@ -108,7 +110,8 @@ void MessageCutter::Add(size_t bytes, const std::function<void(std::string_view)
 
 // --- BrowserPipe
 
-BrowserPipe::BrowserPipe(const std::vector<std::string>& command, Take take) : m_take(std::move(take)) {
+BrowserPipe::BrowserPipe(const std::vector<std::string>& command, MessageCallback callback)
+    : m_callback(std::move(callback)) {
     Pipe to, from;
     m_process = Start(command, to.ends[0], from.ends[1]);
     m_output = to.Release(1);
@@ -123,7 +126,7 @@ BrowserPipe::~BrowserPipe() {
     Wake();
     m_thread.join();
     close(m_wake);
-    // It would go by itself, but write to its folder until then.
+    // Kill the browser. It would exit by itself, but might write to its folder until then.
     kill(-m_process, SIGKILL);
     waitpid(m_process, nullptr, 0);
 }
@@ -131,7 +134,7 @@ BrowserPipe::~BrowserPipe() {
 void BrowserPipe::Send(std::string_view message) {
     {
         std::lock_guard lock(m_mutex);
-        // One that has stopped reading gets no more.
+        // Discard messages if the browser has stopped reading them.
         if (m_ended || m_waiting.size() > 16u << 20) return;
         m_waiting.append(message);
         m_waiting.push_back('\0');
@@ -145,22 +148,24 @@ void BrowserPipe::Wake() {
 }
 
 void BrowserPipe::Run() {
-    // A browser that is gone is seen by the write's error.
+    // Block SIGPIPE. If the browser has exited, write() then returns an error instead of ending the client.
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, SIGPIPE);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
-    const bool whole = Guarded("Browser", [this] {
+    const bool whole = CatchAndLog("Browser", [this] {
         while (!m_closing && Read()) Write();
     });
-    if (!m_closing) LogWarning(whole ? "The browser has ended" : "The browser can't be understood");
+    if (!m_closing)
+        LogWarning(whole ? "The browser has exited unexpectedly"
+                         : "The connection to the browser has failed");
     m_ended = true;
     close(m_input);
     close(m_output);
 }
 
-/// Waits for something to do, and takes what has come. False when there is nothing more.
+/// Blocks until there is something to read or write, and then reads. Returns false if the pipe is closed.
 bool BrowserPipe::Read() {
     const bool writes = m_written < m_writing.size();
     pollfd files[] = {{m_wake, POLLIN, 0}, {m_input, POLLIN, 0}, {m_output, POLLOUT, 0}};
@@ -169,9 +174,9 @@ bool BrowserPipe::Read() {
     if (files[0].revents) [[maybe_unused]]
         const auto woken = read(m_wake, &count, sizeof count);
     if (!files[1].revents) return true;
-    const ssize_t bytes = read(m_input, m_cutter.Room(ReadSize), ReadSize);
+    const ssize_t bytes = read(m_input, m_cutter.PrepareBuffer(ReadSize), ReadSize);
     if (bytes <= 0) return bytes < 0 && (errno == EAGAIN || errno == EINTR);
-    m_cutter.Add(static_cast<size_t>(bytes), m_take);
+    m_cutter.Add(static_cast<size_t>(bytes), m_callback);
     return true;
 }
 

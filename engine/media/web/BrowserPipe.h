@@ -10,42 +10,44 @@
 
 namespace engine {
 
-/// Cuts a stream of bytes into messages, each of which ends with a zero byte. Longer ones than allowed are
-/// left out: any page can make the browser say them.
+/// Splits a stream of bytes into messages, each of which ends with a zero byte. Skips messages of more than
+/// `longest` bytes, since any page can make the browser send huge ones.
 class MessageCutter {
 public:
     explicit MessageCutter(size_t longest = 64u << 20) : m_longest(longest) {}
 
-    /// Where the stream's next bytes go; good until the next call.
-    char* Room(size_t bytes);
-    /// So many bytes have come. Gives each whole message to `take`.
+    /// Returns memory for the next bytes of the stream. It is valid until the next call of PrepareBuffer() or
+    /// Add().
+    char* PrepareBuffer(size_t bytes);
+    /// Processes `bytes` bytes that were written to the memory from PrepareBuffer(). Calls `take` for each
+    /// complete message.
     void Add(size_t bytes, const std::function<void(std::string_view)>& take);
 
 private:
     size_t m_longest;
     std::vector<char> m_bytes;
     size_t m_filled = 0;
-    /// What comes belongs to a message that is too long.
+    /// Whether the next bytes belong to a message that is too long.
     bool m_skips = false;
 };
 
-/// A browser's process and the pipe to it. The process ends when the pipe closes, and so with this one,
-/// however it ends.
+/// A browser process and the pipe to it. The browser exits when the pipe closes, so it never outlives the
+/// client, even after a crash.
 ///
-/// A thread of its own reads and writes, so that nobody ever waits for the browser.
+/// A background thread reads and writes, so that callers never wait for the browser.
 class BrowserPipe {
 public:
-    /// Gets each message on the pipe's thread.
-    using Take = std::function<void(std::string_view message)>;
+    /// Callback for each message from the browser. Runs on the background thread.
+    using MessageCallback = std::function<void(std::string_view message)>;
 
-    /// The program reads its messages from file 3 and writes to file 4. Throws std::runtime_error when it
-    /// can't be started.
-    BrowserPipe(const std::vector<std::string>& command, Take take);
+    /// Starts the browser, which has to read messages from file descriptor 3 and write to 4. Throws a
+    /// std::runtime_error if it can't be started.
+    BrowserPipe(const std::vector<std::string>& command, MessageCallback callback);
     ~BrowserPipe();
 
-    /// From any thread.
+    /// Sends a message to the browser. Can be called from any thread.
     void Send(std::string_view message);
-    /// The process is gone, or says what can't be understood.
+    /// Returns true once the browser has exited, or the callback has thrown an exception.
     bool Ended() const { return m_ended; }
 
 private:
@@ -54,12 +56,13 @@ private:
     void Write();
     void Wake();
 
-    Take m_take;
+    MessageCallback m_callback;
     MessageCutter m_cutter;
     int m_process = 0;
     int m_input = -1, m_output = -1, m_wake = -1;
     std::mutex m_mutex;
-    /// What waits, and what is being written; both keep their memory.
+    /// `m_waiting`: messages to write next. `m_writing`: messages that are being written. They are swapped,
+    /// so that both keep their memory.
     std::string m_waiting, m_writing;
     size_t m_written = 0;
     std::atomic<bool> m_ended{false}, m_closing{false};

@@ -25,10 +25,12 @@ JsonData Fields(std::initializer_list<std::pair<std::string_view, JsonData>> mem
 
 namespace {
 
-/// The browser looks for authorities beside the system's in its user's home. So it gets one of its own, with
-/// this one in it, from a program that it waits for instead of us.
-std::vector<std::string> Trusting(const std::string& authority, const std::vector<std::string>& command) {
-    if (!programs::Exists("certutil")) throw std::runtime_error("certutil is missing (libnss3-tools)");
+/// Returns a command that starts the browser with `command` and makes it trust an additional certificate
+/// authority. The browser looks for such authorities in the home folder, so it gets a home folder of its own.
+/// A shell script adds the authority there before it starts the browser, so that the client needn't wait.
+std::vector<std::string> WithAuthority(const std::string& authority,
+                                       const std::vector<std::string>& command) {
+    if (!programs::Exists("certutil")) throw std::runtime_error("certutil is missing; install libnss3-tools");
     const std::string home = folders::Cache() + "/browser-home";
     files::Remove(home);
     files::CreateFolder(home + "/.pki/nssdb");
@@ -45,27 +47,28 @@ Chromium::~Chromium() { End(); }
 
 // --- The process
 
-std::vector<std::string> Chromium::Command() const {
+std::vector<std::string> Chromium::CommandLine() const {
     std::vector<std::string> command = {m_program, "--remote-debugging-pipe", "--disable-breakpad",
                                         "--user-data-dir=" + folders::Cache() + "/browser"};
     if (const std::string& locale = Device::Get().locale; !locale.empty())
         command.push_back("--accept-lang=" + ReplaceAll(locale, "_", "-"));
-    // Root has no sandbox to go to.
+    // The browser's sandbox doesn't work for root.
     if (geteuid() == 0) command.push_back("--no-sandbox");
     if (const std::string& authority = Settings::Get().authority; !authority.empty())
-        Guarded("The extra authority", [&] { command = Trusting(authority, command); });
+        CatchAndLog("Can't make the browser trust the certificate authority of --authority",
+                    [&] { command = WithAuthority(authority, command); });
     return command;
 }
 
 bool Chromium::Start() {
     if (m_pipe) return true;
     if (m_over) return false;
-    const bool started = Guarded("No web pages", [this] {
-        m_pipe =
-            std::make_unique<BrowserPipe>(Command(), [this](std::string_view message) { Receive(message); });
+    const bool started = CatchAndLog("Can't start the browser, so there are no web pages", [this] {
+        m_pipe = std::make_unique<BrowserPipe>(CommandLine(),
+                                               [this](std::string_view message) { Receive(message); });
     });
     if (!started) return false;
-    // Windows that pages open stand still until somebody has decided about them.
+    // Suspend new windows until OnAttached() has accepted or refused them.
     Call({}, "Target.setAutoAttach",
          Fields({{"autoAttach", true}, {"waitForDebuggerOnStart", true}, {"flatten", true}}));
     return true;
@@ -79,8 +82,8 @@ void Chromium::End() {
     for (Store& store : m_stores) store = {};
 }
 
-/// The process has ended by itself.
-void Chromium::Lose() {
+/// Cleans up after the browser process has exited by itself, and notifies all pages.
+void Chromium::OnExited() {
     m_pipe = nullptr;
     m_calls.clear();
     m_opening = 0;
@@ -97,7 +100,7 @@ void Chromium::Lose() {
         m_casts.clear();
     }
     for (ChromiumPage* page : std::vector(m_all)) {
-        // One page's handler may end another.
+        // Skip pages that the event handler of another page has destroyed.
         if (std::find(m_all.begin(), m_all.end(), page) != m_all.end()) page->OnBrowserLost();
     }
 }
@@ -121,7 +124,7 @@ void Chromium::Send(std::string_view message) {
     if (m_pipe) m_pipe->Send(message);
 }
 
-void Chromium::Later(std::weak_ptr<void> owner, std::function<void()> action) {
+void Chromium::RunLater(std::weak_ptr<void> owner, std::function<void()> action) {
     m_later.push_back([owner = std::move(owner), action = std::move(action)] {
         if (!owner.expired()) action();
     });
@@ -129,34 +132,35 @@ void Chromium::Later(std::weak_ptr<void> owner, std::function<void()> action) {
 
 // --- Stores and their cookies
 
-void Chromium::Settle(Store& store, std::string_view method, JsonData parameters, Answer answer) {
+void Chromium::CallForStore(Store& store, std::string_view method, JsonData parameters, Answer answer) {
     ++store.unsettled;
     Call({}, method, std::move(parameters), {}, [&store, answer = std::move(answer)](const JsonData* result) {
-        if (answer) Guarded("The browser's answer", [&] { answer(result); });
+        if (answer) CatchAndLog("Message from the browser", [&] { answer(result); });
         if (--store.unsettled > 0) return;
         for (const auto& action : std::exchange(store.waiting, {})) action();
     });
 }
 
 void Chromium::MakeContext(Store& store) {
-    Settle(store, "Target.createBrowserContext", Fields({{"disposeOnDetach", true}}),
-           [this, &store](const JsonData* result) {
-               if (!result) return;
-               store.context = result->At("browserContextId").AsText();
-               Call({}, "Browser.setDownloadBehavior",
-                    Fields({{"behavior", "deny"}, {"browserContextId", store.context}}));
-               for (const JsonData& cookie : store.cookies) HandOver(store, cookie);
-           });
+    CallForStore(store, "Target.createBrowserContext", Fields({{"disposeOnDetach", true}}),
+                 [this, &store](const JsonData* result) {
+                     if (!result) return;
+                     store.context = result->At("browserContextId").AsText();
+                     Call({}, "Browser.setDownloadBehavior",
+                          Fields({{"behavior", "deny"}, {"browserContextId", store.context}}));
+                     for (const JsonData& cookie : store.cookies) SendCookie(store, cookie);
+                 });
 }
 
-void Chromium::HandOver(Store& store, const JsonData& cookie) {
+void Chromium::SendCookie(Store& store, const JsonData& cookie) {
     JsonData list = JsonData::Array();
     list.Add(cookie);
-    Settle(store, "Storage.setCookies", Fields({{"browserContextId", store.context}, {"cookies", list}}));
+    CallForStore(store, "Storage.setCookies",
+                 Fields({{"browserContextId", store.context}, {"cookies", list}}));
 }
 
-void Chromium::WhenSettled(WebStore which, std::weak_ptr<void> owner,
-                           std::function<void(const std::string& context)> action) {
+void Chromium::WhenStoreReady(WebStore which, std::weak_ptr<void> owner,
+                              std::function<void(const std::string& context)> action) {
     Store& store = Get(which);
     if (store.context.empty() && store.unsettled == 0) MakeContext(store);
     if (store.unsettled == 0) return action(store.context);
@@ -168,29 +172,30 @@ void Chromium::WhenSettled(WebStore which, std::weak_ptr<void> owner,
 void Chromium::SetCookie(WebStore which, const std::string& address, const std::string& cookie) {
     const std::optional<JsonData> parsed = ParseCookie(address, cookie);
     if (!parsed) {
-        LogWarning("A cookie for {0} can't be read", WithoutSecrets(address));
+        LogWarning("Can't parse a cookie for {0}", WithoutSecrets(address));
         return;
     }
     Store& store = Get(which);
     std::erase_if(store.cookies, [&](const JsonData& other) { return IsSameCookie(other, *parsed); });
     store.cookies.push_back(*parsed);
-    if (!store.context.empty()) HandOver(store, *parsed);
+    if (!store.context.empty()) SendCookie(store, *parsed);
 }
 
 void Chromium::ClearCookies(WebStore which) {
     Store& store = Get(which);
     store.cookies.clear();
     if (!store.context.empty())
-        Settle(store, "Storage.clearCookies", Fields({{"browserContextId", store.context}}));
+        CallForStore(store, "Storage.clearCookies", Fields({{"browserContextId", store.context}}));
 }
 
 void Chromium::GetCookies(WebStore which, const std::string& address,
                           std::function<void(std::vector<WebCookie>)> take) {
-    if (!Running()) return Tell(take, std::vector<WebCookie>());
-    WhenSettled(which, weak_from_this(), [this, address, take](const std::string& context) {
+    if (!Running()) return CallHook(take, std::vector<WebCookie>());
+    WhenStoreReady(which, weak_from_this(), [this, address, take](const std::string& context) {
         Call({}, "Storage.getCookies", Fields({{"browserContextId", context}}), {},
              [address, take](const JsonData* result) {
-                 Tell(take, result ? CookiesFor(address, result->At("cookies")) : std::vector<WebCookie>());
+                 CallHook(take,
+                          result ? CookiesFor(address, result->At("cookies")) : std::vector<WebCookie>());
              });
     });
 }
@@ -201,13 +206,14 @@ std::unique_ptr<BrowserPage> Chromium::Open(WebPage& page, const PageSize& size)
     return std::make_unique<ChromiumPage>(shared_from_this(), page, size);
 }
 
-void Chromium::Join(const std::string& session, ChromiumPage& page, std::shared_ptr<Screencast> cast) {
+void Chromium::RegisterWindow(const std::string& session, ChromiumPage& page,
+                              std::shared_ptr<Screencast> cast) {
     m_pages[session] = &page;
     std::lock_guard lock(m_mutex);
     m_casts[session] = std::move(cast);
 }
 
-void Chromium::Leave(const std::string& session) {
+void Chromium::UnregisterWindow(const std::string& session) {
     m_pages.erase(session);
     std::lock_guard lock(m_mutex);
     m_casts.erase(session);
@@ -230,14 +236,15 @@ void Chromium::CloseWindow(const std::string& target) {
     Call({}, "Target.closeTarget", Fields({{"targetId", target}}));
 }
 
-void Chromium::Refuse(const std::string& target, const std::string& session) {
-    // Unless it runs on, the page that has opened it stands still as well. Meanwhile its requests wait.
+void Chromium::RefuseWindow(const std::string& target, const std::string& session) {
+    // Resume the window before closing it. Otherwise, the page that has opened the window stays suspended,
+    // too. "Fetch.enable" holds back the window's requests meanwhile.
     Call(session, "Fetch.enable");
     Call(session, "Runtime.runIfWaitingForDebugger");
     CloseWindow(target);
 }
 
-// --- What the browser says
+// --- Messages from the browser
 
 void Chromium::Receive(std::string_view message) {
     if (const auto picture = PictureMessage::Read(message)) {
@@ -250,37 +257,39 @@ void Chromium::Receive(std::string_view message) {
         if (cast) cast->Add(*picture);
         return;
     }
-    // A page can say much that nobody wants to know.
+    // Skip messages without a handler before they are parsed. A page can cause any number of them, and
+    // parsing takes time.
     constexpr std::string_view event = R"({"method":")", ignored = R"({"id":0,)";
     if (message.starts_with(ignored)) return;
     if (message.starts_with(event)) {
         const std::string_view name = message.substr(event.size());
         const std::string_view method = name.substr(0, name.find('"'));
-        if (!method.starts_with("Target.") && !ChromiumPage::Hears(method)) return;
+        if (!method.starts_with("Target.") && !ChromiumPage::HandlesEvent(method)) return;
     }
-    Guarded("The browser's answer", [&] {
+    CatchAndLog("Message from the browser", [&] {
         JsonData parsed = JsonData::Parse(message);
         std::lock_guard lock(m_mutex);
         m_inbox.push_back(std::move(parsed));
     });
 }
 
-void Chromium::Step() {
-    // A page's end may take the browser along.
+void Chromium::Update() {
+    // Keep the browser alive during this function, since destroying a page may release it.
     const auto self = shared_from_this();
-    for (const auto& action : std::exchange(m_later, {})) Guarded("Web page", action);
+    for (const auto& action : std::exchange(m_later, {})) CatchAndLog("Web page", action);
     if (!m_pipe) return;
     const bool ended = m_pipe->Ended();
     {
         std::lock_guard lock(m_mutex);
         m_delivering.swap(m_inbox);
     }
-    for (const JsonData& message : m_delivering) Guarded("The browser's answer", [&] { Deliver(message); });
+    for (const JsonData& message : m_delivering)
+        CatchAndLog("Message from the browser", [&] { HandleMessage(message); });
     m_delivering.clear();
-    if (ended && m_pipe) Lose();
+    if (ended && m_pipe) OnExited();
 }
 
-void Chromium::Deliver(const JsonData& message) {
+void Chromium::HandleMessage(const JsonData& message) {
     if (const JsonData* id = message.GetValue("id")) {
         const auto call = m_calls.extract(id->AsInt());
         if (!call || (call.mapped().owned && call.mapped().owner.expired())) return;
@@ -311,11 +320,12 @@ void Chromium::OnAttached(const JsonData& parameters) {
         for (const auto& [other, page] : m_pages) {
             if (page->OnOpened(opener, id, session)) return;
         }
-        Refuse(id, session);
+        RefuseWindow(id, session);
     } else if (m_opening > 0) {
         m_unclaimed[id] = session;
     } else {
-        // A link that was pressed together with Ctrl, which scripts can do as often as they like.
+        // The window was opened by a Ctrl+click on a link. Close it, since scripts can trigger such clicks as
+        // often as they like.
         CloseWindow(id);
     }
 }

@@ -13,10 +13,10 @@ namespace engine {
 
 class ChromiumPage;
 
-/// The installed Chromium, a process without a screen that is told what to do over a pipe.
+/// Runs the installed Chromium without a screen, and controls it over a pipe.
 ///
-/// It starts with the first page. Should it end, all pages fail, and the next Load starts it anew. What it
-/// says is read on the pipe's thread and waits there for Step().
+/// The process starts with the first page. If it exits, all pages fail, and the next Load() starts it again.
+/// The pipe's thread reads messages from the browser and keeps them until Update() handles them.
 class Chromium : public Browser, public std::enable_shared_from_this<Chromium> {
 public:
     explicit Chromium(std::string program = "chromium-headless-shell") : m_program(std::move(program)) {}
@@ -27,49 +27,59 @@ public:
     void ClearCookies(WebStore store) override;
     void GetCookies(WebStore store, const std::string& address,
                     std::function<void(std::vector<WebCookie>)> take) override;
-    void Step() override;
-    /// For good: what pages ask for afterwards goes nowhere.
+    void Update() override;
+    /// Ends the browser for good. Pages can't load anything afterwards.
     void End();
 
-    // --- For its pages
+    // --- Used by ChromiumPage
 
-    /// Starts the process when there is none. False, with a log line, when it can't.
+    /// Starts the browser process if it isn't running. If that fails, logs the error and returns false. Also
+    /// returns false after End().
     bool Start();
     bool Running() const { return m_pipe != nullptr; }
 
-    /// Asks for something. The answer's result comes in a later Step, none for a failure, and not at all once
-    /// the owner is gone. An empty session is the browser itself.
+    /// Callback for the answer to a Call(). `result` is null if the call has failed.
     using Answer = std::function<void(const JsonData* result)>;
+    /// Calls a method of the browser's remote-debugging interface, such as "Page.reload". `session` selects a
+    /// window; if it's empty, the call is for the browser itself. `answer` is called in a later Update(),
+    /// unless `owner` has been destroyed by then.
     void Call(const std::string& session, std::string_view method, JsonData parameters = {},
               std::weak_ptr<void> owner = {}, Answer answer = {});
-    /// For what is sent in every frame: a whole message whose number is 0. No answer comes.
+    /// Sends a message that is complete JSON text. For messages that are sent in every frame, this is faster
+    /// than Call(). Its "id" must be 0; the browser's answer is ignored.
     void Send(std::string_view message);
-    /// In the next step, unless the owner is gone.
-    void Later(std::weak_ptr<void> owner, std::function<void()> action);
-    /// Once the store is there and has all its cookies; gives the browser's name for it.
-    void WhenSettled(WebStore store, std::weak_ptr<void> owner,
-                     std::function<void(const std::string& context)> action);
+    /// Calls `action` in the next Update(), unless `owner` has been destroyed by then.
+    void RunLater(std::weak_ptr<void> owner, std::function<void()> action);
+    /// Calls `action` when the browser has created this cookie store and received all its cookies; at once if
+    /// that has already happened. `context` is the store's ID in the browser.
+    void WhenStoreReady(WebStore store, std::weak_ptr<void> owner,
+                        std::function<void(const std::string& context)> action);
 
-    /// Every page is known from its beginning to its end: should the process end, all hear of it.
+    /// Adds a page, so that it is notified if the browser process exits. Every page calls this in its
+    /// constructor.
     void Add(ChromiumPage& page) { m_all.push_back(&page); }
     void Remove(ChromiumPage& page) { std::erase(m_all, &page); }
-    /// Events of the session go to the page, and its pictures to the cast.
-    void Join(const std::string& session, ChromiumPage& page, std::shared_ptr<Screencast> cast);
-    void Leave(const std::string& session);
-    /// Opens a window that no page has asked for. Gives its target and session; none when there is no window.
+    /// Until UnregisterWindow() is called, passes the events of the window `session` to `page`, and the
+    /// pictures of this window to `cast`.
+    void RegisterWindow(const std::string& session, ChromiumPage& page, std::shared_ptr<Screencast> cast);
+    void UnregisterWindow(const std::string& session);
+    /// Opens a new window for the client, not for a page's script. Calls `take` with the window's two IDs:
+    /// `target`, for CloseWindow(), and `session`, for Call(). If no window could be opened, `session` is
+    /// empty.
     void OpenWindow(JsonData parameters,
                     std::function<void(const std::string& target, const std::string& session)> take);
     void CloseWindow(const std::string& target);
-    /// Closes a window that a page has just opened and that stands still. It asks nobody for anything.
-    void Refuse(const std::string& target, const std::string& session);
+    /// Closes a window that a page has just opened. The window must still be suspended; it doesn't load
+    /// anything before it closes.
+    void RefuseWindow(const std::string& target, const std::string& session);
 
 private:
     struct Store {
         std::string context;
-        /// Calls that have to be answered before a page may load.
+        /// Number of calls that the browser has to answer before pages with this store may load.
         int unsettled = 0;
         std::vector<std::function<void()>> waiting;
-        /// All that were set, for the next process.
+        /// All cookies that were set by SetCookie(). A restarted process gets them again.
         std::vector<JsonData> cookies;
     };
     struct Pending {
@@ -78,18 +88,19 @@ private:
         Answer answer;
     };
 
-    std::vector<std::string> Command() const;
+    std::vector<std::string> CommandLine() const;
     Store& Get(WebStore store) { return m_stores[static_cast<size_t>(store)]; }
     void MakeContext(Store& store);
-    void HandOver(Store& store, const JsonData& cookie);
-    /// Like Call, and holds back what waits for the store.
-    void Settle(Store& store, std::string_view method, JsonData parameters, Answer answer = {});
+    void SendCookie(Store& store, const JsonData& cookie);
+    /// Does the same as Call(), and delays the actions of WhenStoreReady() until the browser has answered.
+    void CallForStore(Store& store, std::string_view method, JsonData parameters, Answer answer = {});
 
-    /// On the pipe's thread.
+    /// Called on BrowserPipe's thread. If the message contains a picture of a page, decodes it at once.
+    /// Otherwise keeps the message for Update().
     void Receive(std::string_view message);
-    void Deliver(const JsonData& message);
+    void HandleMessage(const JsonData& message);
     void OnAttached(const JsonData& parameters);
-    void Lose();
+    void OnExited();
 
     std::string m_program;
     std::unique_ptr<BrowserPipe> m_pipe;
@@ -99,10 +110,10 @@ private:
     std::unordered_map<int, Pending> m_calls;
     std::vector<std::function<void()>> m_later;
     std::vector<ChromiumPage*> m_all;
-    /// By session.
+    /// Maps each window's session ID to the ChromiumPage that owns the window.
     std::map<std::string, ChromiumPage*> m_pages;
-    /// How many windows of ours are being opened. Meanwhile nobody knows whose those without an opener are:
-    /// their sessions, by target.
+    /// `m_opening`: number of calls of OpenWindow() that the browser hasn't answered yet. `m_unclaimed`: new
+    /// windows that may belong to these calls; maps each window's target ID to its session ID.
     int m_opening = 0;
     std::map<std::string, std::string> m_unclaimed;
 
@@ -111,7 +122,7 @@ private:
     std::map<std::string, std::shared_ptr<Screencast>, std::less<>> m_casts;
 };
 
-/// An object of these members.
+/// Returns a JSON object with these members.
 JsonData Fields(std::initializer_list<std::pair<std::string_view, JsonData>> members);
 
 }  // namespace engine

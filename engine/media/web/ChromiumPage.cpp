@@ -9,7 +9,7 @@
 #include "engine/base/Text.h"
 #include "engine/media/web/PageAddress.h"
 #include "engine/net/Url.h"
-#include "engine/ui/CopyBuffer.h"
+#include "engine/ui/Clipboard.h"
 
 namespace engine {
 
@@ -17,15 +17,18 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// A page can't cover the client with windows.
+/// Maximum number of windows of a ChromiumPage. Without it, a page could open any number of them.
 constexpr size_t MostWindows = 4;
 constexpr double WheelStep = 100;
-/// How many pictures the browser surely sends before it's thanked, and what ends a movement.
+/// The browser sends a picture each time the page changes. `MostAhead`: number of unacknowledged pictures
+/// after which it sends no more. `Pause`: if no picture arrives for this long, scrolling or an animation on
+/// the page has ended.
 constexpr int MostAhead = 2;
 constexpr auto Pause = 150ms;
 
-/// Runs in every document, in a world of its own that the page can't reach. The browser draws drop-down lists
-/// into the picture only with this style.
+/// `Script` runs in every document, isolated from the page's own scripts. It tells the client whether a text
+/// field has the focus. It also sets a style without which drop-down lists would be missing in the pictures
+/// that the browser sends.
 constexpr auto ClientWorld = "client", Teller = "tellClient";
 constexpr auto Script = R"(
 const style = new CSSStyleSheet();
@@ -36,7 +39,8 @@ const takesText = field =>
     field instanceof Element && (field.isContentEditable || field.matches(`textarea,input:not(${noText})`));
 for (const type of ['focusin', 'focusout'])
     addEventListener(type, event => {
-        // Told of leaving, the client would take the keys away before it hears of the next field.
+        // If another text field gets the focus, report only its focusin. After a "false" in between, the
+        // client would stop sending keys to the page.
         if (type == 'focusout' && takesText(event.relatedTarget)) return;
         tellClient(String(type == 'focusin' && takesText(event.composedPath()[0])));
     }, true);
@@ -45,7 +49,7 @@ for (const type of ['focusin', 'focusout'])
 struct Key {
     ui::KeyCode code;
     const char* name;
-    int number;  // as pages know it
+    int number;  // the key code that pages get
     const char* text = nullptr;
 };
 constexpr Key Keys[] = {
@@ -67,7 +71,7 @@ JsonData List(std::initializer_list<JsonData> elements) {
     return list;
 }
 
-/// The value of a header, by its name in lower case; empty without it.
+/// Returns the value of a header, whose `name` must be in lower case; empty if there is no such header.
 std::string Header(const JsonData& headers, std::string_view name) {
     for (const JsonData& header : headers.Elements()) {
         if (ToLower(header.GetValue("name", "")) == name) return header.GetValue("value", "");
@@ -81,12 +85,12 @@ const ChromiumPage::Event ChromiumPage::Events[] = {
     {"Page.frameNavigated", &ChromiumPage::OnNavigated},
     {"Page.navigatedWithinDocument", &ChromiumPage::OnMovedWithin},
     {"Page.loadEventFired", &ChromiumPage::OnLoaded},
-    {"Page.frameRequestedNavigation", &ChromiumPage::OnRequested},
+    {"Page.frameRequestedNavigation", &ChromiumPage::OnNavigationRequested},
     {"Page.windowOpen", &ChromiumPage::OnOpening},
     {"Page.javascriptDialogOpening", &ChromiumPage::OnDialog},
     {"Inspector.targetCrashed", &ChromiumPage::OnCrashed},
-    {"Fetch.requestPaused", &ChromiumPage::OnPaused},
-    {"Runtime.bindingCalled", &ChromiumPage::OnTold},
+    {"Fetch.requestPaused", &ChromiumPage::OnRequestPaused},
+    {"Runtime.bindingCalled", &ChromiumPage::OnEditingChanged},
 };
 
 ChromiumPage::ChromiumPage(std::shared_ptr<Chromium> browser, WebPage& page, const PageSize& size)
@@ -106,11 +110,11 @@ void ChromiumPage::OpenWindow() {
     if (m_opening) return;
     m_failed = !m_browser->Start();
     if (m_failed) {
-        if (!m_wish.empty()) FailLater(m_wish);
+        if (!m_pendingAddress.empty()) FailLater(m_pendingAddress);
         return;
     }
     m_opening = true;
-    m_browser->WhenSettled(m_page.store, m_life, [this](const std::string& context) {
+    m_browser->WhenStoreReady(m_page.store, m_life, [this](const std::string& context) {
         const JsonData window = Fields({{"url", "about:blank"},
                                         {"width", m_size.width},
                                         {"height", m_size.height},
@@ -124,37 +128,41 @@ void ChromiumPage::OpenWindow() {
             m_opening = false;
             m_failed = session.empty();
             if (!m_failed)
-                SetUp(target, session);
-            else if (!m_wish.empty())
-                Fail(m_wish);
+                SetUpWindow(target, session);
+            else if (!m_pendingAddress.empty())
+                Fail(m_pendingAddress);
         };
         m_browser->OpenWindow(window, made);
     });
 }
 
-/// Nobody is told of it.
+/// Closes a window without raising an event.
 void ChromiumPage::CloseWindow(const Window& window) {
-    m_browser->Leave(window.session);
+    m_browser->UnregisterWindow(window.session);
     m_browser->CloseWindow(window.target);
 }
 
-void ChromiumPage::SetUp(const std::string& target, const std::string& session) {
+void ChromiumPage::SetUpWindow(const std::string& target, const std::string& session) {
     m_windows.push_back({.target = target, .session = session, .filled = !m_windows.empty()});
-    m_browser->Join(session, *this, m_cast);
+    m_browser->RegisterWindow(session, *this, m_cast);
     Call("Page.enable");
     Call("Runtime.enable");
     Call("Runtime.addBinding", Fields({{"name", Teller}, {"executionContextName", ClientWorld}}));
     Call("Page.addScriptToEvaluateOnNewDocument", Fields({{"source", Script}, {"worldName", ClientWorld}}));
     Call("Emulation.setFocusEmulationEnabled", Fields({{"enabled", true}}));
-    // Shipped pages are answered here; so are redirections to a message, which no event tells of.
-    Call("Fetch.enable",
-         Fields({{"patterns", List({Fields({{"urlPattern", *pages::ForBrowser("streaming-assets://*")}}),
-                                    Fields({{"urlPattern", "*"},
-                                            {"resourceType", "Document"},
-                                            {"requestStage", "Response"}})})}}));
+    // Intercept requests for shipped pages, to answer them here. Also intercept the responses for all
+    // documents: a page can send a message by a redirect (see WebPage::MessageScheme), and there is no other
+    // way to notice a redirect.
+    Call(
+        "Fetch.enable",
+        Fields({{"patterns", List({Fields({{"urlPattern", *pages::ToBrowserAddress("streaming-assets://*")}}),
+                                   Fields({{"urlPattern", "*"},
+                                           {"resourceType", "Document"},
+                                           {"requestStage", "Response"}})})}}));
     ApplySize(m_windows.back());
-    Cast();
-    // The last one to be answered. A page that loads before would not be heard of.
+    UpdateScreencasts();
+    // Load a page only after this last call has been answered, since everything above is in effect then.
+    // Otherwise, the page's first events would be missed.
     Call("Runtime.runIfWaitingForDebugger", {}, [this, session](const JsonData*) {
         if (Window* window = Find(session)) window->ready = true;
         Navigate();
@@ -176,7 +184,7 @@ void ChromiumPage::ApplySize(const Window& window) {
                     Fields({{"width", m_size.width}, {"height", m_size.height}}));
 }
 
-void ChromiumPage::Cast() {
+void ChromiumPage::UpdateScreencasts() {
     for (Window& window : m_windows) {
         const bool casts = m_shown && &window == &m_windows.back();
         if (window.casting == casts) continue;
@@ -186,7 +194,7 @@ void ChromiumPage::Cast() {
                             Fields({{"format", "jpeg"}, {"quality", 90}}));
         else
             m_browser->Call(window.session, "Page.stopScreencast");
-        m_thanksCast = -1;
+        m_ackCast = -1;
     }
 }
 
@@ -197,33 +205,33 @@ bool ChromiumPage::OnOpened(const std::string& opener, const std::string& target
     if (from == m_windows.end()) return false;
     const bool wanted = std::exchange(from->opening, false);
     if (wanted && &*from == &m_windows.back() && m_windows.size() < MostWindows) {
-        SetUp(target, session);
+        SetUpWindow(target, session);
     } else {
-        LogInfo("A page's further window is refused");
-        m_browser->Refuse(target, session);
+        LogInfo("A web page tried to open another window, which was refused");
+        m_browser->RefuseWindow(target, session);
     }
     return true;
 }
 
 void ChromiumPage::OnClosed(const std::string& session) {
-    m_browser->Leave(session);
+    m_browser->UnregisterWindow(session);
     const bool first = m_windows.front().session == session;
     const std::string address = m_windows.front().address;
     std::erase_if(m_windows, [&](const Window& window) { return window.session == session; });
-    Cast();
+    UpdateScreencasts();
     if (first)
-        Fail(m_wish = address);
+        Fail(m_pendingAddress = address);
     else
         m_page.secondaryClosed.Raise();
 }
 
 void ChromiumPage::OnBrowserLost() {
-    m_wish = m_windows.empty() ? m_wish : m_windows.front().address;
+    m_pendingAddress = m_windows.empty() ? m_pendingAddress : m_windows.front().address;
     m_windows.clear();
     m_opening = false;
     m_failed = true;
-    m_thanksCast = -1;
-    if (!m_wish.empty()) Fail(m_wish);
+    m_ackCast = -1;
+    if (!m_pendingAddress.empty()) Fail(m_pendingAddress);
 }
 
 ChromiumPage::Window* ChromiumPage::Find(const std::string& session) {
@@ -240,27 +248,28 @@ void ChromiumPage::Call(std::string_view method, JsonData parameters, Chromium::
 // --- Addresses
 
 void ChromiumPage::Load(const std::string& address) {
-    const std::optional<std::string> known = pages::ForBrowser(address);
+    const std::optional<std::string> known = pages::ToBrowserAddress(address);
     if (!known) return FailLater(address);
-    m_wish = *known;
+    m_pendingAddress = *known;
     if (m_windows.empty()) OpenWindow();
     Navigate();
 }
 
 void ChromiumPage::Navigate() {
-    if (m_wish.empty() || m_windows.empty() || !m_windows.back().ready) return;
-    if (!m_windows.back().filled) m_windows.back().address = m_wish;
-    m_browser->WhenSettled(
-        m_page.store, m_life, [this, address = std::exchange(m_wish, {})](const std::string&) {
+    if (m_pendingAddress.empty() || m_windows.empty() || !m_windows.back().ready) return;
+    if (!m_windows.back().filled) m_windows.back().address = m_pendingAddress;
+    m_browser->WhenStoreReady(
+        m_page.store, m_life, [this, address = std::exchange(m_pendingAddress, {})](const std::string&) {
             Call("Page.navigate", Fields({{"url", address}}), [this, address](const JsonData* result) {
-                // What can't be reached comes as a page of the browser's own.
+                // If the address can't be reached, the call succeeds and the browser shows its own error
+                // page. OnNavigated() reports that failure.
                 if (!result || result->GetValue("isDownload", false)) Fail(address);
             });
         });
 }
 
 void ChromiumPage::Reload() {
-    // The browser would go back to the empty page that the first one is about to replace.
+    // If nothing has been loaded yet, load the address: reloading would only bring back the empty page.
     if (m_windows.empty() || !m_windows.front().filled) {
         if (const std::string address = Address(); !address.empty()) Load(address);
         return;
@@ -269,7 +278,7 @@ void ChromiumPage::Reload() {
         CloseWindow(m_windows.back());
         m_windows.pop_back();
     }
-    Cast();
+    UpdateScreencasts();
     Call("Page.reload");
 }
 
@@ -284,16 +293,16 @@ void ChromiumPage::GoBack() {
 }
 
 std::string ChromiumPage::Address() const {
-    return pages::FromBrowser(m_windows.empty() ? m_wish : m_windows.back().address);
+    return pages::FromBrowserAddress(m_windows.empty() ? m_pendingAddress : m_windows.back().address);
 }
 
 void ChromiumPage::Fail(const std::string& address) {
-    LogWarning("A page can't be shown: {0}", WithoutSecrets(address));
-    m_page.failed.Raise(pages::FromBrowser(address));
+    LogWarning("Can't show the web page {0}", WithoutSecrets(address));
+    m_page.failed.Raise(pages::FromBrowserAddress(address));
 }
 
 void ChromiumPage::FailLater(const std::string& address) {
-    m_browser->Later(m_life, [this, address] { Fail(address); });
+    m_browser->RunLater(m_life, [this, address] { Fail(address); });
 }
 
 void ChromiumPage::ReadHistory(const std::string& session) {
@@ -306,8 +315,8 @@ void ChromiumPage::ReadHistory(const std::string& session) {
                         const auto current = static_cast<size_t>(result->At("currentIndex").AsInt());
                         const std::string shown = entries.At(current).GetValue("url", "");
                         for (size_t i = 0; i < current; ++i) {
-                            // Not to the shipped page that told of a failure, nor to the page that has
-                            // failed.
+                            // Skip shipped pages, since these are error pages. Also skip entries for the
+                            // current address: these are earlier attempts to load it that have failed.
                             const std::string address = entries.At(i).GetValue("url", "");
                             if (address.starts_with("http") && !pages::IsShipped(address) && address != shown)
                                 window->back.push_back(entries.At(i).At("id").AsInt());
@@ -317,7 +326,7 @@ void ChromiumPage::ReadHistory(const std::string& session) {
 
 // --- Events
 
-bool ChromiumPage::Hears(std::string_view method) {
+bool ChromiumPage::HandlesEvent(std::string_view method) {
     return std::any_of(std::begin(Events), std::end(Events),
                        [&](const Event& event) { return event.method == method; });
 }
@@ -340,7 +349,8 @@ void ChromiumPage::OnNavigated(Window& window, const JsonData& parameters) {
         window.failed ? unreachable : frame.At("url").AsText() + frame.GetValue("urlFragment", "");
     if (!window.filled && !window.failed && window.address != "about:blank") {
         window.filled = true;
-        // Its first picture may have been dropped as one of the empty page.
+        // UpdateTexture() has dropped all pictures until now, perhaps including this page's first one. So
+        // make sure that FetchLastPicture() requests another one after a pause.
         m_inARow = MostAhead + 1;
         m_movedUntil = std::chrono::steady_clock::now() + Pause;
     }
@@ -355,26 +365,29 @@ void ChromiumPage::OnMovedWithin(Window& window, const JsonData& parameters) {
 }
 
 void ChromiumPage::OnLoaded(Window& window, const JsonData&) {
-    // The browser has no answer yet while a page takes the other's place.
+    // Read the history again. If one page is just replacing another, the browser doesn't answer the request
+    // from OnNavigated().
     ReadHistory(window.session);
     if (!window.failed && window.address.starts_with("http"))
-        m_page.finished.Raise(pages::FromBrowser(window.address));
+        m_page.finished.Raise(pages::FromBrowserAddress(window.address));
 }
 
-void ChromiumPage::OnRequested(Window& window, const JsonData& parameters) {
-    const auto message = pages::Message(parameters.At("url").AsText());
+void ChromiumPage::OnNavigationRequested(Window& window, const JsonData& parameters) {
+    const auto message = pages::ParseMessage(parameters.At("url").AsText());
     if (message && parameters.GetValue("frameId", "") == window.target) m_page.message.Raise(*message);
 }
 
 void ChromiumPage::OnOpening(Window& window, const JsonData& parameters) {
-    // It may come from any frame, so from another site as well.
+    // Any frame of the page can open windows, even a frame from another site. So allow a new window or a
+    // message only if the user has pressed something.
     const bool pressed = parameters.GetValue("userGesture", false);
-    const auto message = pages::Message(parameters.GetValue("url", ""));
+    const auto message = pages::ParseMessage(parameters.GetValue("url", ""));
     window.opening = !message && pressed;
     if (message && pressed) m_page.message.Raise(*message);
 }
 
-/// Nobody sees it, and the page stands still until it's answered. Nobody has agreed to anything either.
+/// Answers a JavaScript dialog, because it's invisible here and blocks the page until it is answered. Accepts
+/// only alerts and leaving the page, since the user hasn't agreed to anything else.
 void ChromiumPage::OnDialog(Window& window, const JsonData& parameters) {
     const std::string type = parameters.GetValue("type", "");
     m_browser->Call(window.session, "Page.handleJavaScriptDialog",
@@ -387,14 +400,14 @@ void ChromiumPage::OnCrashed(Window& window, const JsonData&) {
     Fail(std::string(window.address));
 }
 
-void ChromiumPage::OnPaused(Window& window, const JsonData& parameters) {
+void ChromiumPage::OnRequestPaused(Window& window, const JsonData& parameters) {
     const std::string& request = parameters.At("requestId").AsText();
     const std::string& address = parameters.At("request").At("url").AsText();
-    if (pages::IsShipped(address)) return Answer(window, request, address);
+    if (pages::IsShipped(address)) return AnswerRequest(window, request, address);
 
     const JsonData* headers = parameters.GetValue("responseHeaders");
     const int status = parameters.GetValue("responseStatusCode", 0);
-    const auto message = headers && status / 100 == 3 ? pages::Message(Header(*headers, "location"))
+    const auto message = headers && status / 100 == 3 ? pages::ParseMessage(Header(*headers, "location"))
                                                       : std::optional<std::string>();
     if (!message) {
         m_browser->Call(window.session, "Fetch.continueRequest", Fields({{"requestId", request}}));
@@ -405,7 +418,8 @@ void ChromiumPage::OnPaused(Window& window, const JsonData& parameters) {
     if (parameters.GetValue("frameId", "") == window.target) m_page.message.Raise(*message);
 }
 
-void ChromiumPage::Answer(const Window& window, const std::string& request, const std::string& address) {
+void ChromiumPage::AnswerRequest(const Window& window, const std::string& request,
+                                 const std::string& address) {
     const std::optional<pages::ShippedFile> file = pages::ReadShipped(address);
     if (!file) {
         m_browser->Call(window.session, "Fetch.failRequest",
@@ -420,12 +434,12 @@ void ChromiumPage::Answer(const Window& window, const std::string& request, cons
                             {"body", ToBase64(file->bytes)}}));
 }
 
-void ChromiumPage::OnTold(Window& window, const JsonData& parameters) {
+void ChromiumPage::OnEditingChanged(Window& window, const JsonData& parameters) {
     if (parameters.GetValue("name", "") == Teller)
         window.editing = parameters.GetValue("payload", "") == "true";
 }
 
-// --- What the user sees and does
+// --- Pictures and input
 
 void ChromiumPage::Resize(const PageSize& size) {
     if (m_size == size) return;
@@ -435,36 +449,37 @@ void ChromiumPage::Resize(const PageSize& size) {
 
 void ChromiumPage::Show(bool shown) {
     m_shown = shown;
-    Cast();
+    UpdateScreencasts();
 }
 
-bool ChromiumPage::TakePicture(Asset<Texture>& picture) {
+bool ChromiumPage::UpdateTexture(Asset<Texture>& picture) {
     const bool filled = !m_windows.empty() && m_windows.back().filled;
-    if (!filled) m_cast->Drop();
-    const bool fresh = filled && m_cast->Take(picture);
+    if (!filled) m_cast->DiscardPicture();
+    const bool fresh = filled && m_cast->UpdateTexture(picture);
     const Screencast::Arrived arrived = m_cast->TakeArrived();
     if (m_windows.empty()) return fresh;
     if (arrived.count == 0) {
-        CatchUp();
+        FetchLastPicture();
         return fresh;
     }
     m_inARow = std::exchange(m_catchesUp, false) ? arrived.count : m_inARow + arrived.count;
     m_movedUntil = std::chrono::steady_clock::now() + Pause;
-    if (m_thanksCast != arrived.cast) {
-        m_thanksCast = arrived.cast;
-        m_thanks = Fields({{"id", 0},
-                           {"method", "Page.screencastFrameAck"},
-                           {"params", Fields({{"sessionId", arrived.cast}})},
-                           {"sessionId", m_windows.back().session}})
-                       .Write();
+    if (m_ackCast != arrived.cast) {
+        m_ackCast = arrived.cast;
+        m_ack = Fields({{"id", 0},
+                        {"method", "Page.screencastFrameAck"},
+                        {"params", Fields({{"sessionId", arrived.cast}})},
+                        {"sessionId", m_windows.back().session}})
+                    .Write();
     }
-    for (int i = 0; i < arrived.count; ++i) m_browser->Send(m_thanks);
+    for (int i = 0; i < arrived.count; ++i) m_browser->Send(m_ack);
     return fresh;
 }
 
-/// The browser leaves out pictures while too many wait for their thanks, and the last one of a movement may
-/// be among them. A cast begins with the page as it is.
-void ChromiumPage::CatchUp() {
+/// Restarts the screencast once scrolling or an animation on the page has ended. The browser skips pictures
+/// while too many aren't acknowledged, so a picture of the page's final state may be missing. A new
+/// screencast begins with the page's current state.
+void ChromiumPage::FetchLastPicture() {
     const auto now = std::chrono::steady_clock::now();
     if (m_inARow == 0 || now < m_movedUntil) return;
     if (m_inARow <= MostAhead || !m_windows.back().casting) {
@@ -473,13 +488,14 @@ void ChromiumPage::CatchUp() {
     }
     m_browser->Call(m_windows.back().session, "Page.stopScreencast");
     m_windows.back().casting = false;
-    Cast();
-    // While another page comes in, that picture is lost as well.
+    UpdateScreencasts();
+    // Try again after a second if no picture has arrived by then: pictures can get lost while one page is
+    // replacing another.
     m_catchesUp = true;
     m_movedUntil = now + 1s;
 }
 
-void ChromiumPage::Point(const PagePointer& pointer) {
+void ChromiumPage::SendPointer(const PagePointer& pointer) {
     using Kind = PagePointer::Kind;
     const auto x = static_cast<double>(pointer.place.x), y = static_cast<double>(pointer.place.y);
     if (pointer.touches) {
@@ -505,11 +521,11 @@ void ChromiumPage::Point(const PagePointer& pointer) {
     Call("Input.dispatchMouseEvent", std::move(event));
 }
 
-void ChromiumPage::Press(const ui::KeyEvent& key) {
+void ChromiumPage::SendKey(const ui::KeyEvent& key) {
     if (key.modifiers & ui::ShortcutKey) {
-        // The browser's own clipboard is not the user's.
+        // Use the user's clipboard, since the browser has a separate one.
         const auto letter = static_cast<int>(key.code);
-        if (key.code == ui::KeyCode::V) return Type(ui::CopyBuffer::Get());
+        if (key.code == ui::KeyCode::V) return SendText(ui::Clipboard::Get());
         if (key.code == ui::KeyCode::A)
             Call("Input.dispatchKeyEvent", Fields({{"type", "rawKeyDown"},
                                                    {"key", "a"},
@@ -522,8 +538,8 @@ void ChromiumPage::Press(const ui::KeyEvent& key) {
                      const std::string text =
                          result ? result->At("result").GetValue("value", std::string()) : "";
                      if (text.empty()) return;
-                     ui::CopyBuffer::Set(text);
-                     if (cuts) Press({ui::KeyCode::Delete});
+                     ui::Clipboard::Set(text);
+                     if (cuts) SendKey({ui::KeyCode::Delete});
                  });
         return;
     }
@@ -546,9 +562,11 @@ void ChromiumPage::PressAndRelease(JsonData event) {
     Call("Input.dispatchKeyEvent", std::move(event));
 }
 
-void ChromiumPage::Type(const std::string& text) {
+void ChromiumPage::SendText(const std::string& text) {
     if (text.size() == 1 && text[0] >= ' ') {
-        // Pages listen to keys, too. Elsewhere than here, a sign's number is that of another key.
+        // Send single characters as keys, since pages may listen to these. The key number of a letter, digit
+        // or space is its character code. For other characters, this would be the number of another key, so
+        // send 0.
         const char sign = text[0];
         const bool known = sign == ' ' || std::isalnum(static_cast<unsigned char>(sign));
         return PressAndRelease(Fields({{"type", "keyDown"},

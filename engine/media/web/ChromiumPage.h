@@ -6,10 +6,11 @@
 
 namespace engine {
 
-/// One WebPage's place in the browser: a window, and above it those that its pages open.
+/// The windows of a WebPage in the browser: the window with the page itself and, on top of it, the windows
+/// that pages have opened.
 ///
-/// The uppermost one is seen and used. A page gets a further one only when the user has pressed something,
-/// and only while it's seen itself.
+/// The user sees and uses only the topmost window. Only the page in this window can open another one, and
+/// only after the user has pressed something.
 class ChromiumPage : public BrowserPage {
 public:
     ChromiumPage(std::shared_ptr<Chromium> browser, WebPage& page, const PageSize& size);
@@ -17,7 +18,7 @@ public:
 
     bool Ready() const override { return m_failed || (!m_windows.empty() && m_windows.front().ready); }
     void Load(const std::string& address) override;
-    /// Also the way back from a page that another one has opened.
+    /// Closes all windows that pages have opened, and reloads the WebPage's own window.
     void Reload() override;
     void Stop() override;
     void GoBack() override;
@@ -25,18 +26,20 @@ public:
     std::string Address() const override;
     void Resize(const PageSize& size) override;
     void Show(bool shown) override;
-    bool TakePicture(Asset<Texture>& picture) override;
-    void Point(const PagePointer& pointer) override;
-    void Press(const ui::KeyEvent& key) override;
-    void Type(const std::string& text) override;
-    bool Editing() const override { return !m_windows.empty() && m_windows.back().editing; }
+    bool UpdateTexture(Asset<Texture>& picture) override;
+    void SendPointer(const PagePointer& pointer) override;
+    void SendKey(const ui::KeyEvent& key) override;
+    void SendText(const std::string& text) override;
+    bool IsEditing() const override { return !m_windows.empty() && m_windows.back().editing; }
 
-    // --- From the browser
+    // --- Called by Chromium
 
-    /// Whether an event is worth being read at all. From any thread.
-    static bool Hears(std::string_view method);
+    /// Returns true if this class handles the event `method`, so that its message has to be parsed. Can be
+    /// called from any thread.
+    static bool HandlesEvent(std::string_view method);
     void OnEvent(const std::string& session, const std::string& method, const JsonData& parameters);
-    /// A page has opened a window, which stands still. False when the page isn't one of these.
+    /// Accepts or refuses a suspended window that the page in the window `opener` has opened. Returns false
+    /// if `opener` isn't one of this object's windows.
     bool OnOpened(const std::string& opener, const std::string& target, const std::string& session);
     void OnClosed(const std::string& session);
     void OnBrowserLost();
@@ -44,29 +47,29 @@ public:
 private:
     struct Window {
         std::string target, session;
-        /// As the browser has it.
+        /// The page's address as the browser knows it (see pages::ToBrowserAddress()).
         std::string address;
-        /// Earlier pages that one can go back to, by the browser's number.
+        /// IDs of the browser's history entries to which GoBack() can go.
         std::vector<int> back;
         bool ready = false, failed = false, editing = false, casting = false;
-        /// The user has pressed something for which it opens a window of its own.
+        /// Whether the page may open another window now, because the user has pressed something.
         bool opening = false;
-        /// It has more to show than the empty page that it began with.
+        /// False while the window still shows the empty page with which it was opened.
         bool filled = false;
     };
 
     void OpenWindow();
     void CloseWindow(const Window& window);
-    void SetUp(const std::string& target, const std::string& session);
+    void SetUpWindow(const std::string& target, const std::string& session);
     void ApplySize(const Window& window);
-    /// Pictures come from the uppermost window alone.
-    void Cast();
-    void CatchUp();
-    /// To what is wished for, when there is a window for it.
+    /// Makes the browser send pictures of the topmost window only, and none while the page is hidden.
+    void UpdateScreencasts();
+    void FetchLastPicture();
+    /// Loads `m_pendingAddress` if the topmost window is ready.
     void Navigate();
     void Fail(const std::string& address);
     void FailLater(const std::string& address);
-    /// Asks the uppermost window.
+    /// Calls a method of the browser for the topmost window; see Chromium::Call().
     void Call(std::string_view method, JsonData parameters = {}, Chromium::Answer answer = {});
     void PressAndRelease(JsonData event);
     Window* Find(const std::string& session);
@@ -74,13 +77,13 @@ private:
     void OnNavigated(Window& window, const JsonData& parameters);
     void OnMovedWithin(Window& window, const JsonData& parameters);
     void OnLoaded(Window& window, const JsonData& parameters);
-    void OnRequested(Window& window, const JsonData& parameters);
+    void OnNavigationRequested(Window& window, const JsonData& parameters);
     void OnOpening(Window& window, const JsonData& parameters);
     void OnDialog(Window& window, const JsonData& parameters);
     void OnCrashed(Window& window, const JsonData& parameters);
-    void OnPaused(Window& window, const JsonData& parameters);
-    void OnTold(Window& window, const JsonData& parameters);
-    void Answer(const Window& window, const std::string& request, const std::string& address);
+    void OnRequestPaused(Window& window, const JsonData& parameters);
+    void OnEditingChanged(Window& window, const JsonData& parameters);
+    void AnswerRequest(const Window& window, const std::string& request, const std::string& address);
     void ReadHistory(const std::string& session);
 
     struct Event {
@@ -93,19 +96,23 @@ private:
     WebPage& m_page;
     PageSize m_size;
     std::shared_ptr<Screencast> m_cast = std::make_shared<Screencast>();
-    /// Callbacks end with it.
+    /// Passed to Chromium as the `owner` of this object's callbacks. It is destroyed together with this
+    /// object, which cancels the callbacks.
     std::shared_ptr<char> m_life = std::make_shared<char>();
     std::vector<Window> m_windows;
-    /// What is to be loaded as soon as there is a window; what failed for want of one.
-    std::string m_wish;
+    /// Address to load as soon as there is a window. Kept if no window can be opened, so that Reload() can
+    /// try again.
+    std::string m_pendingAddress;
     bool m_shown = true, m_opening = false, m_failed = false;
-    /// Tells the browser that a picture has been taken.
-    std::string m_thanks;
-    int m_thanksCast = -1;
-    /// How many pictures have come without a pause between them, and when the next one would be too late for
-    /// that.
+    /// `m_ack`: the message that acknowledges a picture, which is the same for all pictures of a screencast.
+    /// `m_ackCast`: ID of that screencast; -1 if `m_ack` has to be written anew.
+    std::string m_ack;
+    int m_ackCast = -1;
+    /// `m_inARow`: number of pictures that have arrived without a pause between them. `m_movedUntil`: time at
+    /// which the next pause begins if no other picture arrives.
     int m_inARow = 0;
     std::chrono::steady_clock::time_point m_movedUntil;
+    /// True from a restart of the screencast by FetchLastPicture() until the next picture arrives.
     bool m_catchesUp = false;
 };
 

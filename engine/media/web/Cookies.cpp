@@ -18,7 +18,7 @@ std::pair<std::string, std::string> NameAndValue(std::string_view text) {
             std::string(sign < text.size() ? Trim(text.substr(sign + 1)) : "")};
 }
 
-/// Browsers keep no cookie longer.
+/// Longest time for which browsers keep a cookie, in seconds.
 constexpr int64_t LongestAge = 400 * 24 * 3600;
 
 void ReadAttribute(std::string_view text, JsonData& cookie) {
@@ -44,7 +44,7 @@ void ReadAttribute(std::string_view text, JsonData& cookie) {
     }
 }
 
-bool Reaches(const Url& url, const WebCookie& cookie, bool secure) {
+bool ShouldSend(const Url& url, const WebCookie& cookie, bool secure) {
     if (secure && !url.IsSecure()) return false;
     const bool below = cookie.domain.starts_with('.') && ("." + url.host).ends_with(cookie.domain);
     if (url.host != cookie.domain && !below) return false;
@@ -78,7 +78,7 @@ std::vector<WebCookie> CookiesFor(const std::string& address, const JsonData& re
     for (const JsonData& record : records.Elements()) {
         WebCookie cookie{record.GetValue("name", ""), record.GetValue("value", ""),
                          record.GetValue("domain", ""), record.GetValue("path", "/")};
-        if (url && Reaches(*url, cookie, record.GetValue("secure", false)))
+        if (url && ShouldSend(*url, cookie, record.GetValue("secure", false)))
             found.push_back(std::move(cookie));
     }
     return found;

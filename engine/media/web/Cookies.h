@@ -7,14 +7,14 @@
 
 namespace engine {
 
-// Cookies between the text of a Set-Cookie header and the browser's records.
+// Converts cookies between the text of a Set-Cookie header and the browser's JSON records.
 
-/// "name=value", with attributes behind if need be, as if `address` had sent it. None for text that is no
-/// cookie.
+/// Parses the text of a Set-Cookie header from `address`: "name=value", optionally followed by attributes.
+/// Returns `std::nullopt` if the text is no cookie.
 std::optional<JsonData> ParseCookie(const std::string& address, std::string_view text);
-/// The later one takes the other's place.
+/// Returns true if one cookie would replace the other: both have the same name, address, domain and path.
 bool IsSameCookie(const JsonData& a, const JsonData& b);
-/// Those of the browser's records that a request to the address would carry.
+/// Returns those cookies from the browser's `records` that a request to `address` would send.
 std::vector<WebCookie> CookiesFor(const std::string& address, const JsonData& records);
 
 }  // namespace engine

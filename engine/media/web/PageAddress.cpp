@@ -25,8 +25,10 @@ constexpr std::pair<std::string_view, std::string_view> Types[] = {{"html", "tex
                                                                    {"png", "image/png"},
                                                                    {"jpg", "image/jpeg"}};
 
-/// The path within the shipped folder; none when it leaves it.
-std::optional<std::string> PathWithin(std::string_view rest) {
+/// Returns the path of a shipped file, relative to the folder of shipped content. `rest` is the file's
+/// address without the scheme or, in an address from the browser, without scheme and host. Returns
+/// `std::nullopt` if the path is invalid or leads out of the folder.
+std::optional<std::string> ShippedPath(std::string_view rest) {
     const std::string path = PercentDecode(rest.substr(0, rest.find_first_of("?#")));
     if (path.empty() || path.find('\0') != std::string::npos || path.find('\\') != std::string::npos)
         return std::nullopt;
@@ -35,8 +37,8 @@ std::optional<std::string> PathWithin(std::string_view rest) {
     return path;
 }
 
-/// By the file's ending.
-std::string_view TypeOf(std::string_view path) {
+/// Returns the MIME type for the file's extension.
+std::string_view MimeType(std::string_view path) {
     const std::string ending = ToLower(path.substr(path.rfind('.') + 1));
     for (const auto& [name, type] : Types) {
         if (name == ending) return type;
@@ -46,10 +48,10 @@ std::string_view TypeOf(std::string_view path) {
 
 }  // namespace
 
-std::optional<std::string> ForBrowser(std::string_view address) {
+std::optional<std::string> ToBrowserAddress(std::string_view address) {
     if (address.starts_with(Shipped)) {
         const std::string_view rest = address.substr(Shipped.size());
-        if (!PathWithin(rest)) return std::nullopt;
+        if (!ShippedPath(rest)) return std::nullopt;
         return std::string(ShippedHost) + EscapeAddress(rest);
     }
     const std::string escaped = EscapeAddress(address);
@@ -58,7 +60,7 @@ std::optional<std::string> ForBrowser(std::string_view address) {
     return escaped;
 }
 
-std::string FromBrowser(std::string_view address) {
+std::string FromBrowserAddress(std::string_view address) {
     if (!IsShipped(address)) return std::string(address);
     return std::string(Shipped) + std::string(address.substr(ShippedHost.size()));
 }
@@ -66,16 +68,16 @@ std::string FromBrowser(std::string_view address) {
 bool IsShipped(std::string_view browserAddress) { return browserAddress.starts_with(ShippedHost); }
 
 std::optional<ShippedFile> ReadShipped(std::string_view browserAddress) {
-    const auto path = PathWithin(browserAddress.substr(ShippedHost.size()));
+    const auto path = ShippedPath(browserAddress.substr(ShippedHost.size()));
     if (!path) return std::nullopt;
     try {
-        return ShippedFile{TypeOf(*path), files::Read(folders::Content() + "/" + *path)};
+        return ShippedFile{MimeType(*path), files::Read(folders::Content() + "/" + *path)};
     } catch (const FileError&) {
         return std::nullopt;
     }
 }
 
-std::optional<std::string> Message(std::string_view address) {
+std::optional<std::string> ParseMessage(std::string_view address) {
     static const std::string scheme = std::string(WebPage::MessageScheme) + "://";
     if (!address.starts_with(scheme)) return std::nullopt;
     std::string_view path = address.substr(scheme.size());

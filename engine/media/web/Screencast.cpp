@@ -10,7 +10,7 @@ namespace engine {
 
 std::optional<PictureMessage> PictureMessage::Read(std::string_view message) {
     if (!message.starts_with(R"({"method":"Page.screencastFrame",)")) return std::nullopt;
-    // Nothing in it can hold a quote but the names and these texts.
+    // No value in this message can contain a quote, so each one ends at the next quote.
     const auto behind = [&](std::string_view name, size_t from) {
         const size_t place = message.find(name, from);
         return place == std::string_view::npos ? std::string_view() : message.substr(place + name.size());
@@ -32,7 +32,7 @@ void Screencast::Add(const PictureMessage& message) {
     const int size = EVP_DecodeBlock(reinterpret_cast<unsigned char*>(m_jpeg.data()),
                                      reinterpret_cast<const unsigned char*>(message.picture.data()),
                                      static_cast<int>(message.picture.size()));
-    const bool decoded = Guarded("Picture of a page", [&] {
+    const bool decoded = CatchAndLog("Image of a web page", [&] {
         DecodePicture({m_jpeg.data(), static_cast<size_t>(std::max(size, 0))}, m_decoding);
     });
     std::lock_guard lock(m_mutex);
@@ -42,7 +42,7 @@ void Screencast::Add(const PictureMessage& message) {
     m_fresh = true;
 }
 
-bool Screencast::Take(Asset<Texture>& texture) {
+bool Screencast::UpdateTexture(Asset<Texture>& texture) {
     std::lock_guard lock(m_mutex);
     if (!m_fresh) return false;
     m_fresh = false;
@@ -53,7 +53,7 @@ bool Screencast::Take(Asset<Texture>& texture) {
     return true;
 }
 
-void Screencast::Drop() {
+void Screencast::DiscardPicture() {
     std::lock_guard lock(m_mutex);
     m_fresh = false;
 }

@@ -8,30 +8,33 @@
 
 namespace engine {
 
-/// The browser's message with a picture of a page. Taken apart without a copy: it comes for every frame of a
-/// page that moves.
+/// A message from the browser with a picture of a page. The fields point into the message: copying it would
+/// cost too much, since there is one for every frame while the page scrolls or plays an animation.
 struct PictureMessage {
     std::string_view session, picture;  // the picture is a JPEG as Base64 text
     int cast = 0;
 
-    /// None for any other message.
+    /// Parses a message. Returns `std::nullopt` if it contains no picture.
     static std::optional<PictureMessage> Read(std::string_view message);
 };
 
-/// The pictures of one page on their way from the pipe's thread to the main one.
+/// Passes the pictures of one page from BrowserPipe's thread to the main thread.
 ///
-/// Only the latest is kept. Three pictures' memory goes round: one is decoded, one waits, one is shown.
+/// Only the latest picture is kept. Three buffers take turns: one for decoding, one for the latest picture,
+/// and one in the texture that is shown.
 class Screencast {
 public:
-    /// Decodes it, on the pipe's thread.
+    /// Decodes a picture. Called on BrowserPipe's thread.
     void Add(const PictureMessage& message);
 
-    /// Puts the latest picture into the texture, or into a new one of its size; false when there is none.
-    bool Take(Asset<Texture>& texture);
-    /// Nobody is to see the latest picture.
-    void Drop();
-    /// How many pictures have come since the last call, and from which cast. The browser sends no more than
-    /// two beyond those that it's told of.
+    /// Puts the latest picture into `texture`, or into a new one if the size has changed. Returns false if
+    /// there is no new picture.
+    bool UpdateTexture(Asset<Texture>& texture);
+    /// Discards the latest picture, so that it's never shown.
+    void DiscardPicture();
+    /// `count`: number of pictures that have arrived since the last call of TakeArrived(). `cast`: ID of the
+    /// screencast that they belong to. Acknowledge each of them, since the browser sends at most two
+    /// unacknowledged pictures.
     struct Arrived {
         int cast = 0, count = 0;
     };

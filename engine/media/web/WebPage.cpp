@@ -18,7 +18,7 @@ namespace engine {
 namespace {
 
 constexpr int LeastSide = 16, MostSide = 4096;
-/// Within these, another press belongs to the same click.
+/// Maximum time in seconds and maximum distance in pixels between the presses of a double or triple click.
 constexpr double ClickSeries = 0.3;
 constexpr float ClickDistance = 5;
 
@@ -35,26 +35,28 @@ std::shared_ptr<Chromium> g_chromium;
 Browser* Browser::Current() { return g_browser; }
 void Browser::SetCurrent(Browser* browser) { g_browser = browser; }
 
-/// What a page has while it's on the screen: the browser's end, and what the pointer did last.
+/// The private part of a WebPage: its page in the browser, and the latest state of the pointer.
 class WebPage::Content {
 public:
     explicit Content(WebPage& page) : m_page(page) {}
 
     PageSize Size() const;
-    /// None when the camera looks past the image.
-    std::optional<Vector2> Place(const ui::PointerData& data, const Camera* camera) const;
-    void Point(PagePointer::Kind kind, const ui::PointerData& data, const Camera* camera);
-    /// Lets go of what the pointer holds, where it was last.
-    void Release();
-    void Step();
-    void FollowEditing();
+    /// Returns the pointer's position in pixels of the page. Returns `std::nullopt` if the pointer misses the
+    /// plane of the RawImage that shows the page.
+    std::optional<Vector2> PointOnPage(const ui::PointerData& data, const Camera* camera) const;
+    void SendPointer(PagePointer::Kind kind, const ui::PointerData& data, const Camera* camera);
+    /// Releases the mouse button or finger that is pressing the page, at the pointer's last position.
+    void ReleasePointer();
+    void Update();
+    void UpdateSelection();
 
     std::unique_ptr<BrowserPage> browser;
     Asset<Texture> picture;
     bool initialised = false, asked = false;
-    /// Pressed since it was last deselected.
+    /// Whether the user has pressed the page since it was last deselected. With `takesKeys`, enabling the
+    /// component also sets this.
     bool wanted = false;
-    /// The pointer that holds it, by its number and button.
+    /// ID and button of the pointer that is pressing the page. `button` is -1 if there is none.
     int finger = 0, button = -1;
 
 private:
@@ -69,7 +71,7 @@ private:
 WebPage::WebPage() : m_content(std::make_unique<Content>(*this)) {}
 WebPage::~WebPage() = default;
 
-// --- In each frame
+// --- Once a frame
 
 PageSize WebPage::Content::Size() const {
     const auto side = [](float pixels) {
@@ -86,7 +88,7 @@ PageSize WebPage::Content::Size() const {
     return {side(size.x), side(size.y), m_page.zoom * density};
 }
 
-void WebPage::Content::Step() {
+void WebPage::Content::Update() {
     if (!browser) return;
     if (!initialised && browser->Ready()) {
         initialised = true;
@@ -95,29 +97,31 @@ void WebPage::Content::Step() {
     }
     m_size = Size();
     browser->Resize(m_size);
-    if (browser->TakePicture(picture)) {
+    if (browser->UpdateTexture(picture)) {
         if (const auto image = m_page.GetComponent<ui::RawImage>()) {
             image->SetPicture(picture);
             image->SetTint(Colour::White());
         }
     }
-    FollowEditing();
+    UpdateSelection();
 }
 
-/// Keys are the client's own unless there is something to write, or the page takes them all.
-void WebPage::Content::FollowEditing() {
+/// Selects the page's object while the page should get key events: while the user is typing in one of its
+/// text fields, or because of `takesKeys`. Otherwise deselects the object, so that the client gets the key
+/// events.
+void WebPage::Content::UpdateSelection() {
     ui::EventSystem* events = ui::EventSystem::Current();
     if (!events) return;
     const bool selected = events->Selected() == &m_page.Owner();
-    const bool takes =
-        m_page.takesKeys ? wanted || selected || !ui::EventSystem::IsTyping() : wanted && browser->Editing();
+    const bool takes = m_page.takesKeys ? wanted || selected || !ui::EventSystem::IsTyping()
+                                        : wanted && browser->IsEditing();
     if (takes && !selected) events->SetSelected(&m_page.Owner());
     if (!takes && selected) events->SetSelected(nullptr);
 }
 
-void WebPage::StepAll() {
-    // By number: an event's handler may bring pages or take them away.
-    for (size_t i = 0; i < Pages().size(); ++i) Pages()[i]->m_content->Step();
+void WebPage::UpdateAll() {
+    // Iterate by index, since event handlers may add or remove pages.
+    for (size_t i = 0; i < Pages().size(); ++i) Pages()[i]->m_content->Update();
 }
 
 void WebPage::OnJoin() {
@@ -126,18 +130,18 @@ void WebPage::OnJoin() {
         m_content->browser = Browser::Current()->Open(*this, m_content->Size());
     if (m_content->browser) m_content->browser->Show(true);
     m_content->wanted = takesKeys;
-    // Until there is a picture, what lies behind can be seen.
+    // Keep the image transparent until the page has its first picture.
     if (const auto image = GetComponent<ui::RawImage>(); image && !image->Picture())
         image->SetTint(Colour::Clear());
 }
 
 void WebPage::OnLeave() {
     std::erase(Pages(), this);
-    m_content->Release();
+    m_content->ReleasePointer();
     if (m_content->browser) m_content->browser->Show(false);
 }
 
-// --- What it can be told
+// --- Loading and cookies
 
 bool WebPage::Initialised() const { return m_content->initialised; }
 
@@ -173,12 +177,13 @@ void WebPage::GetCookies(WebStore store, const std::string& address,
     if (Browser* browser = Browser::Current())
         browser->GetCookies(store, address, std::move(take));
     else
-        Tell(take, std::vector<WebCookie>());
+        CallHook(take, std::vector<WebCookie>());
 }
 
 // --- Pointers
 
-std::optional<Vector2> WebPage::Content::Place(const ui::PointerData& data, const Camera* camera) const {
+std::optional<Vector2> WebPage::Content::PointOnPage(const ui::PointerData& data,
+                                                     const Camera* camera) const {
     const RectangleTransform* rectangle = RectangleTransform::Of(m_page.Owner());
     if (!rectangle) return std::nullopt;
     const std::optional<Vector2> point = ui::ScreenToLocal(*rectangle, data.position, camera);
@@ -188,10 +193,12 @@ std::optional<Vector2> WebPage::Content::Place(const ui::PointerData& data, cons
                    (rect.Top() - point->y) / rect.height * static_cast<float>(m_size.height)};
 }
 
-void WebPage::Content::Point(PagePointer::Kind kind, const ui::PointerData& data, const Camera* camera) {
-    const std::optional<Vector2> place = Place(data, camera);
+void WebPage::Content::SendPointer(PagePointer::Kind kind, const ui::PointerData& data,
+                                   const Camera* camera) {
+    const std::optional<Vector2> place = PointOnPage(data, camera);
     if (!browser || !place) return;
-    // Phones and headsets have no wheel: there a mouse or a laser scrolls as a finger does.
+    // On phones and headsets, let a mouse or laser scroll by dragging, as a finger does, since there is no
+    // wheel.
     const bool finger = data.id >= 0 || GetBuildProfile() != BuildProfile::Desktop;
     PagePointer pointer{.kind = kind,
                         .touches = finger && button == 0 && kind != PagePointer::Kind::Wheel,
@@ -209,14 +216,14 @@ void WebPage::Content::Point(PagePointer::Kind kind, const ui::PointerData& data
     if (kind == PagePointer::Kind::Wheel) pointer.wheel = data.scroll;
     if (kind == PagePointer::Kind::Move && pointer == m_last) return;
     m_last = pointer;
-    browser->Point(pointer);
+    browser->SendPointer(pointer);
 }
 
-void WebPage::Content::Release() {
+void WebPage::Content::ReleasePointer() {
     if (button < 0) return;
     m_last.kind = PagePointer::Kind::Up;
     m_last.clicks = m_clicks;
-    if (browser) browser->Point(m_last);
+    if (browser) browser->SendPointer(m_last);
     button = -1;
 }
 
@@ -225,52 +232,56 @@ void WebPage::OnPointerDown(ui::PointerData& data) {
     m_content->finger = data.id;
     m_content->button = data.button;
     m_content->wanted = true;
-    m_content->Point(PagePointer::Kind::Down, data, data.PressCamera());
+    m_content->SendPointer(PagePointer::Kind::Down, data, data.PressCamera());
 }
 
 void WebPage::OnPointerUp(ui::PointerData& data) {
     if (m_content->finger != data.id || m_content->button != data.button) return;
-    m_content->Point(PagePointer::Kind::Move, data, data.PressCamera());
-    m_content->Release();
+    m_content->SendPointer(PagePointer::Kind::Move, data, data.PressCamera());
+    m_content->ReleasePointer();
 }
 
 void WebPage::OnPointerMove(ui::PointerData& data) {
-    if (m_content->button < 0) m_content->Point(PagePointer::Kind::Move, data, data.current.camera.Get());
+    if (m_content->button < 0)
+        m_content->SendPointer(PagePointer::Kind::Move, data, data.currentHit.camera.Get());
 }
 
 void WebPage::OnPointerExit(ui::PointerData& data) {
-    // The place lies outside, so that nothing stays lit up.
-    if (m_content->button < 0) m_content->Point(PagePointer::Kind::Move, data, data.current.camera.Get());
+    // Send the pointer's position even though it's outside the image, so that nothing on the page stays
+    // highlighted.
+    if (m_content->button < 0)
+        m_content->SendPointer(PagePointer::Kind::Move, data, data.currentHit.camera.Get());
 }
 
 void WebPage::OnDrag(ui::PointerData& data) {
     if (m_content->finger == data.id && m_content->button == data.button)
-        m_content->Point(PagePointer::Kind::Move, data, data.PressCamera());
+        m_content->SendPointer(PagePointer::Kind::Move, data, data.PressCamera());
     data.used = true;
 }
 
 void WebPage::OnScroll(ui::PointerData& data) {
-    m_content->Point(PagePointer::Kind::Wheel, data, data.current.camera.Get());
+    m_content->SendPointer(PagePointer::Kind::Wheel, data, data.currentHit.camera.Get());
     data.used = true;
 }
 
 // --- Keys
 
-bool WebPage::Editing() const { return m_content->browser && m_content->browser->Editing(); }
+bool WebPage::IsEditing() const { return m_content->browser && m_content->browser->IsEditing(); }
 
 void WebPage::ProcessKey(const ui::KeyEvent& key) {
     if (!m_content->browser) return;
     if (key.character >= 0x20 && key.character != 0x7F)
-        m_content->browser->Type(ToUtf8(std::u32string(1, key.character)));
+        m_content->browser->SendText(ToUtf8(std::u32string(1, key.character)));
     else
-        m_content->browser->Press(key);
+        m_content->browser->SendKey(key);
 }
 
 void WebPage::OnUpdateSelected(ui::EventData& data) {
-    // An input method brings whole texts; the page gets them as such.
+    // Collect consecutive characters and send them to the page as one text, since an input method can enter a
+    // whole text at once.
     std::u32string typed;
     const auto type = [&] {
-        if (!typed.empty()) m_content->browser->Type(ToUtf8(typed));
+        if (!typed.empty()) m_content->browser->SendText(ToUtf8(typed));
         typed.clear();
     };
     for (const ui::KeyEvent& key : ui::InputSource::Current().Keys()) {
@@ -287,7 +298,7 @@ void WebPage::OnUpdateSelected(ui::EventData& data) {
 
 void WebPage::OnDeselect(ui::EventData&) { m_content->wanted = false; }
 
-// --- The engine's part
+// --- Start and end
 
 void web::Start(Application& application) {
     ComponentType::Register<WebPage>();
@@ -296,8 +307,8 @@ void web::Start(Application& application) {
         g_browser = g_chromium.get();
     }
     application.AddStep(FrameMoment::Animation, [] {
-        if (g_browser) g_browser->Step();
-        WebPage::StepAll();
+        if (g_browser) g_browser->Update();
+        WebPage::UpdateAll();
     });
 }
 

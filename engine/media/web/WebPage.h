@@ -14,7 +14,7 @@ namespace engine {
 
 class Application;
 
-/// Pages that share their cookies.
+/// Cookie stores. Pages with the same store share their cookies.
 BOOST_DEFINE_ENUM_CLASS(WebStore, Windows, Panels)
 
 struct WebCookie {
@@ -22,15 +22,15 @@ struct WebCookie {
     bool operator==(const WebCookie&) const = default;
 };
 
-/// Shows a web page on the raw image beside it, and hands pointer, wheel and keys on to the page. It works in
-/// a window as on a canvas in the world.
+/// Shows a web page on the RawImage of the same object, and passes pointer, wheel and key events on to the
+/// page. Works in windows and on canvases in the world.
 ///
-/// All pages live in one browser, a process of its own that starts with the first of them. Where none is
-/// installed, every load fails. Addresses are web addresses, or "streaming-assets://" and a shipped file's
-/// path. All events come on the main thread, and none inside a call.
+/// All pages run in one browser process, which starts with the first page. If no browser is installed, every
+/// load fails. Addresses are web addresses, or "streaming-assets://" and the path of a shipped file. Events
+/// are raised on the main thread, and never during a call to this class.
 ///
-/// It takes the keys once the user has pressed a text field in the page, until a press elsewhere; with
-/// `takesKeys`, whenever nobody else is being written to.
+/// When the user presses a text field of the page, the page gets all key events until the user presses
+/// something else. With `takesKeys`, it gets them whenever the user isn't typing elsewhere.
 class WebPage : public Component,
                 public ui::DownHandler,
                 public ui::UpHandler,
@@ -43,29 +43,34 @@ class WebPage : public Component,
                 public ui::UpdateSelectedHandler,
                 public ui::DeselectHandler {
 public:
-    /// What the scheme of an address has to be for the page to speak to the client: "vask://close" is the
+    /// Scheme of the addresses by which a page sends messages to the client. Opening "vask://close" sends the
     /// message "close".
     static constexpr auto MessageScheme = "vask";
 
-    /// The page can be given work. Whoever asks later sees it by Initialised().
+    /// Raised once the page can load addresses or has failed to open. From then on, Initialised() returns
+    /// true.
     Event<> initialised;
-    /// A message's path.
+    /// Raised with a message from the page, see MessageScheme.
     Event<std::string> message;
-    /// The address that has been loaded.
+    /// Raised with the address that has been loaded.
     Event<std::string> finished;
-    /// The address that couldn't be loaded, or whose page has crashed.
+    /// Raised with the address of a page that couldn't be loaded or has crashed.
     Event<std::string> failed;
-    /// A page that this one had opened in a window of its own was closed.
+    /// Raised when a window that this page had opened has been closed.
     Event<> secondaryClosed;
 
     WebStore store = WebStore::Windows;
-    /// Loaded as soon as the page can be given work; none waits for Load.
+    /// Address that is loaded as soon as the page is initialised, unless Load() has been called. If it's
+    /// empty, the page waits for Load().
     std::string initialAddress;
-    /// Of its picture, in pixels. 0 takes as many as the image covers; in the world, one for each unit.
+    /// Size of the rendered page in pixels. If 0, the size follows the RawImage that shows the page: as many
+    /// pixels as the image covers on the screen or, on a canvas in the world, one pixel per canvas unit.
     int width = 0, height = 0;
-    /// How large the page draws everything, as in a browser's menu. With 2 it has half as much room.
+    /// Zoom factor, as in a browser's menu. With 2, everything is twice as large, and only half as much fits
+    /// in each direction.
     float zoom = 1;
-    /// For a page that covers what would hear them otherwise.
+    /// Whether the page gets all key events while the user isn't typing elsewhere. For pages that cover
+    /// everything else that reacts to keys.
     bool takesKeys = false;
 
     bool Initialised() const;
@@ -74,14 +79,14 @@ public:
     void Stop();
     void GoBack();
     bool CanGoBack() const;
-    /// Where the page is now.
     std::string Address() const;
 
-    /// "name=value", with attributes behind if need be, for all pages of the store; counts from the next load
-    /// on. No browser starts for it.
+    /// Sets a cookie for all pages of the store, starting with their next load. `cookie` is "name=value",
+    /// optionally followed by attributes as in a Set-Cookie header. Doesn't start the browser.
     static void SetCookie(WebStore store, const std::string& address, const std::string& cookie);
     static void ClearCookies(WebStore store);
-    /// Those that the address would get. None without a browser.
+    /// Calls `take` with the cookies that a request to `address` would send, or with an empty list if the
+    /// browser isn't running.
     static void GetCookies(WebStore store, const std::string& address,
                            std::function<void(std::vector<WebCookie>)> take);
 
@@ -102,13 +107,14 @@ public:
     void OnUpdateSelected(ui::EventData& data) override;
     void OnDeselect(ui::EventData& data) override;
 
-    /// A text field of the page has its caret.
-    bool Editing() const;
-    /// Also from a keyboard in the world, which takes the selection away when it's pressed.
+    /// Returns true while a text field of the page has the focus.
+    bool IsEditing() const;
+    /// Sends a key to the page, even if the page isn't selected. For on-screen keyboards in the world:
+    /// pressing their keys deselects the page.
     void ProcessKey(const ui::KeyEvent& key);
 
-    /// Once a frame.
-    static void StepAll();
+    /// Updates all pages. Call this once a frame.
+    static void UpdateAll();
 
 protected:
     void OnJoin() override;
@@ -121,7 +127,7 @@ private:
 
 namespace web {
 
-/// Registers the component type, and steps the browser and its pages.
+/// Registers the component type WebPage. From then on, the browser and its pages are updated every frame.
 void Start(Application& application);
 /// Ends the browser.
 void Stop();

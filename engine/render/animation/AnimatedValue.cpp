@@ -17,7 +17,7 @@ void AnimatedValue::Add(AnimatedValue value) {
     All().push_front(std::move(value));
 }
 
-const AnimatedValue* AnimatedValue::Of(SceneObject& object, std::string_view name, Component*& holder) {
+const AnimatedValue* AnimatedValue::Find(SceneObject& object, std::string_view name, Component*& holder) {
     for (const AnimatedValue& value : All()) {
         if (value.m_name != name) continue;
         holder = value.m_find(object);

@@ -11,28 +11,30 @@
 
 namespace engine {
 
-/// One thing of a scene object that clips can turn, as up to four numbers.
+/// A property of scene objects that animation clips can change, handled as up to four numbers.
 ///
-/// "position", "rotation" and "scale" are there from the start. Who brings more registers them with the
-/// functions that read and write them:
+/// "position", "rotation" and "scale" are built in. Register others with their getter and setter:
 ///
 ///     AnimatedValue::Register<&CanvasGroup::Alpha, &CanvasGroup::SetAlpha>("opacity");
 ///
-/// Several components may have a value of one name; the one registered last counts where an object has both.
+/// Several component classes may register the same name. If an object has more than one of these components,
+/// the class that was registered last is used.
 class AnimatedValue {
 public:
     template <auto Get, auto Set>
     static void Register(std::string_view name) {
         Add(Make<Get, Set>(name));
     }
-    /// None when the object has no such value; else `holder` is the component that has it.
-    static const AnimatedValue* Of(SceneObject& object, std::string_view name, Component*& holder);
+    /// Finds the value called `name` of `object`, and sets `holder` to the component that has it. Returns
+    /// null if the object has no such value.
+    static const AnimatedValue* Find(SceneObject& object, std::string_view name, Component*& holder);
 
     Vector4 (*read)(const Component&);
-    /// Touches nothing when the value is there already, so that what stands still costs no drawing.
+    /// Calls the setter only if the value differs, so that objects at rest cause no redraw.
     void (*write)(Component&, const Vector4&);
-    /// Two rows of numbers with opposite signs mean the same.
-    bool turns;
+    /// True for rotations. A quaternion and its negative are the same rotation, so blending first has to
+    /// negate one of two quaternions that point in opposite directions.
+    bool isRotation;
 
 private:
     std::string m_name;
@@ -40,7 +42,8 @@ private:
 
     template <auto Get, auto Set>
     static AnimatedValue Make(std::string_view name);
-    /// The latest first. Animators point at the entries.
+    /// All registered values, the latest first. Animators keep pointers to the entries, so the container must
+    /// never move them.
     static std::deque<AnimatedValue>& All();
     static void Add(AnimatedValue value);
 
@@ -78,7 +81,7 @@ AnimatedValue AnimatedValue::Make(std::string_view name) {
         const Type next = Unpack<Type>(numbers);
         if (!(Type((object.*Get)()) == next)) (object.*Set)(next);
     };
-    value.turns = std::is_same_v<Type, Quaternion>;
+    value.isRotation = std::is_same_v<Type, Quaternion>;
     value.m_name = name;
     value.m_find = [](SceneObject& object) -> Component* { return object.GetComponent<Holder>(); };
     return value;

@@ -12,8 +12,9 @@ namespace engine {
 
 namespace {
 
-[[noreturn]] void Refuse(const ClipData::Track& track, const char* reason) {
-    throw InvalidArgumentError(Format("The track \"{0}\" of \"{1}\" {2}", track.value, track.node, reason));
+[[noreturn]] void ThrowError(const ClipData::Track& track, const char* reason) {
+    throw InvalidArgumentError(
+        Format("The animation track \"{0}\" of \"{1}\" {2}", track.value, track.node, reason));
 }
 
 void Check(const ClipData::Track& track) {
@@ -21,30 +22,32 @@ void Check(const ClipData::Track& track) {
         return std::all_of(list.begin(), list.end(), [](float number) { return std::isfinite(number); });
     };
     const size_t moments = track.times.size(), numbers = track.numbers.size();
-    if (!finite(track.times) || !finite(track.numbers)) Refuse(track, "has a number that is none");
+    if (!finite(track.times) || !finite(track.numbers))
+        ThrowError(track, "contains a number that is infinite or NaN");
     if (moments == 0 || !std::is_sorted(track.times.begin(), track.times.end()))
-        Refuse(track, "has times that don't rise");
+        ThrowError(track, "has no times, or they aren't in ascending order");
     if (numbers == 0 || numbers % moments != 0 || numbers / moments > 4)
-        Refuse(track, "has numbers that don't fit its times");
+        ThrowError(track, "has a number of values that doesn't match its times");
 }
 
-/// Turns take the short way, so wide ones get steps between: a whole turn would be none.
+/// Converts a track of angles to one of quaternions. Interpolation between two quaternions takes the shorter
+/// way, so wide turns get keyframes in between. Without them, a full turn wouldn't move at all.
 ClipData::Track FromEuler(const ClipData::Track& track) {
     constexpr float Widest = 60, MostTurns = 10;
     ClipData::Track turns{track.node, "rotation", {}, {}};
-    if (track.numbers.size() != track.times.size() * 3) Refuse(track, "needs three angles for each time");
+    if (track.numbers.size() != track.times.size() * 3) ThrowError(track, "needs three angles for each time");
     const auto angles = [&](size_t i) {
         return Vector3{track.numbers[i * 3], track.numbers[i * 3 + 1], track.numbers[i * 3 + 2]};
     };
     const auto add = [&](float time, Vector3 degrees) {
-        const Quaternion turn = Quaternion::Euler(degrees);
+        const Quaternion rotation = Quaternion::Euler(degrees);
         turns.times.push_back(time);
-        turns.numbers.insert(turns.numbers.end(), {turn.x, turn.y, turn.z, turn.w});
+        turns.numbers.insert(turns.numbers.end(), {rotation.x, rotation.y, rotation.z, rotation.w});
     };
     for (size_t i = 0; i + 1 < track.times.size(); ++i) {
         const Vector3 way = angles(i + 1) - angles(i);
         const float widest = std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)});
-        if (widest > MostTurns * 360) Refuse(track, "turns too far from one time to the next");
+        if (widest > MostTurns * 360) ThrowError(track, "turns more than ten times between two keyframes");
         const int steps = std::max(static_cast<int>(std::ceil(widest / Widest)), 1);
         for (int k = 0; k < steps; ++k) {
             const float part = static_cast<float>(k) / static_cast<float>(steps);
@@ -80,7 +83,8 @@ AnimationClip::AnimationClip(ClipData data)
             for (size_t k = 0; k < times.size(); ++k) {
                 Vector4& value = line.rows[k * tracks.size() + i];
                 std::copy_n(&track.numbers[k * count], count, &value.x);
-                // Of the two forms of a turn the one that is near the turn before.
+                // A quaternion and its negative are the same rotation. Store whichever is nearer to the
+                // previous keyframe.
                 if (k == 0 || track.value != "rotation") continue;
                 if (Dot(value, line.rows[(k - 1) * tracks.size() + i]) < 0) value = value * -1;
             }
@@ -92,7 +96,7 @@ Asset<AnimationClip> AnimationClip::Load(std::string_view json) {
     return Asset<AnimationClip>::Make(FromJson<ClipData>(JsonData::Parse(json)));
 }
 
-float AnimationClip::MomentAfter(double time) const {
+float AnimationClip::ToClipTime(double time) const {
     const double round = loops && length > 0 ? std::floor(time / length) * length : 0;
     return static_cast<float>(std::min(time - round, static_cast<double>(length)));
 }

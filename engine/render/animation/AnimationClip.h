@@ -9,31 +9,32 @@
 
 namespace engine {
 
-/// What a clip is made from, and how it is written in data:
+/// The data of an AnimationClip. As JSON:
 ///
 ///     {"tracks":[{"node":"Box","value":"position","times":[0,0.3],"numbers":[0,-40,0, 0,0,0]},
 ///                {"value":"opacity","times":[0,0.3,2,2.5],"numbers":[0,1,1,0]}],
 ///      "calls":[{"time":2.5,"operation":"Close"}]}
 struct ClipData {
-    /// How one value of one object changes, straight from each time to the next.
+    /// Keyframes for one value of one object, with linear interpolation between them.
     struct Track {
-        /// The object's name; empty is the animator's own.
+        /// Name of the object; empty for the animator's own object.
         std::string node;
-        /// See AnimatedValue.h; also "euler", in degrees.
+        /// Name of an AnimatedValue, or "euler" for a rotation given as angles in degrees.
         std::string value;
-        /// In seconds, rising.
+        /// Times of the keyframes, in seconds and in ascending order.
         std::vector<float> times;
-        /// For each time as many as the value has.
+        /// Numbers of all keyframes, one keyframe after the other: for a position, three per keyframe.
         std::vector<float> numbers;
     };
-    /// Calls an operation of a component beside the animator.
+    /// A call at `time`, in seconds. The clip calls the function `operation` of a component on the animator's
+    /// object, and passes `text`.
     struct Call {
         float time = 0;
         std::string operation, text;
     };
 
     std::string name;
-    /// In seconds; 0 ends with what comes last.
+    /// Length in seconds. If it's 0, the clip ends with its last keyframe or call.
     float length = 0;
     bool loops = false;
     std::vector<Track> tracks;
@@ -43,13 +44,14 @@ BOOST_DESCRIBE_STRUCT(ClipData::Track, (), (node, value, times, numbers))
 BOOST_DESCRIBE_STRUCT(ClipData::Call, (), (time, operation, text))
 BOOST_DESCRIBE_STRUCT(ClipData, (), (name, length, loops, tracks, calls))
 
-/// How parts of a figure or a panel move over time, and calls at set moments.
+/// An animation of objects, such as the bones of a character or a panel of the UI. It says how their values
+/// change over time, and which functions are called when.
 ///
-/// Belongs to none of them; an Animator plays it on the objects below its own that have the tracks' names. It
-/// comes with a model, or from a file of the kind "animation".
+/// A clip isn't tied to particular objects: the Animator that plays it finds the tracks' objects by name,
+/// among its own object and those below it. Clips come with models, or from files of the kind "animation".
 class AnimationClip {
 public:
-    /// What a track turns.
+    /// The object and the value that a track changes, by name.
     struct Target {
         std::string node, value;
         bool operator==(const Target&) const = default;
@@ -57,7 +59,8 @@ public:
 
     /// Throws an InvalidArgumentError for tracks that can't be played.
     explicit AnimationClip(ClipData data);
-    /// From the text of a file. Throws a JsonError too.
+    /// Reads a clip from the JSON text of a file. Throws a JsonError if the text is damaged, or an
+    /// InvalidArgumentError if a track can't be played.
     static Asset<AnimationClip> Load(std::string_view json);
 
     std::string name;
@@ -66,24 +69,25 @@ public:
     std::vector<ClipData::Call> calls;
 
     const std::vector<Target>& Targets() const { return m_targets; }
-    /// Where in the clip it stands after playing for so long.
-    float MomentAfter(double time) const;
-    /// The numbers of all targets at this moment.
+    /// Returns the position in the clip after `time` seconds of playing. A looping clip starts again at its
+    /// end, others stay there.
+    float ToClipTime(double time) const;
+    /// Writes the numbers of all targets at `time` to `values`, in the order of Targets().
     void Sample(float time, std::vector<Vector4>& values) const;
     bool EndsAsItBegins() const;
 
 private:
-    /// Tracks with the same times lie together, so that a moment is looked up once for all and their numbers
-    /// are read in one go.
+    /// Tracks whose keyframes have the same times. Their numbers are stored together, so that one search
+    /// finds the keyframe for all of them and one pass reads the numbers.
     struct Timeline {
         std::vector<float> times;
-        /// For each time a row with the numbers of each track.
+        /// One row for each time, with one entry for each track.
         std::vector<Vector4> rows;
         size_t tracks;
     };
 
     std::vector<Timeline> m_timelines;
-    /// In the order of the timelines and their rows.
+    /// Targets of all tracks, in the order of `m_timelines` and of the entries in their rows.
     std::vector<Target> m_targets;
 };
 

@@ -9,55 +9,60 @@
 
 namespace engine {
 
-/// What an animator's clips make of the objects below it: the pose of one clip, or a blend into it.
+/// The pose that an animator gives to its own object and those below it: the pose of one clip, or a blend
+/// from the previous pose into that clip.
 ///
-/// Objects are found by name, and anew when something there was added or taken away. A value that the clip
-/// leaves out returns to where it stood before any clip moved it, and is then free for others.
+/// Objects are found by name, and looked up again after an object was added or removed below the animator. A
+/// value that the new clip leaves out blends back to what it was before any clip changed it. After that
+/// blend, other code may change it.
 class AnimationPose {
 public:
-    /// The next clip. Show() blends into it from what is shown by now.
+    /// Starts the next clip. Apply() blends into it from the current pose.
     void Begin(Asset<AnimationClip> clip);
-    /// Both clips after playing for so long, in seconds; `part` is the share of the present one, from 0 to 1.
-    void Show(SceneObject& root, double time, double formerTime, float part);
+    /// Applies the pose. `time`, `formerTime`: for how many seconds the present and the previous clip have
+    /// played. `part`: weight of the present clip, from 0 to 1.
+    void Apply(SceneObject& root, double time, double formerTime, float part);
 
 private:
-    /// One value of one object that some clip moves.
+    /// One value of one object that the clips change.
     struct Channel {
         AnimationClip::Target name;
-        /// What has it; none while there is no such thing.
+        /// The component that has the value; null while there is no such object or component.
         Ref<Component> holder;
-        /// Outlasts the holder.
+        /// How to read and write the value. Stays set after `holder` was destroyed.
         const AnimatedValue* value = nullptr;
-        /// As it stood before clips moved it, where a blend begins, and what was shown last.
+        /// `rest`: the value before any clip changed it. `from`: the value from which the pose blends to the
+        /// new clip; it still changes if the previous clip plays on. `to`: the value that was shown last.
         Vector4 rest, from, to;
-        /// Clips move it. Otherwise it is free for others.
+        /// True while clips control the value; false while other code may change it.
         bool held = false;
-        /// The log knows that there is no such thing.
-        bool missed = false;
+        /// True once a warning was logged that the object has no such value.
+        bool warned = false;
 
-        void Show(const Vector4& numbers) const {
+        void WriteValue(const Vector4& numbers) const {
             if (Component* target = holder.Get()) value->write(*target, numbers);
         }
     };
     struct Source {
         Asset<AnimationClip> clip;
-        /// The place in `m_channels` of each of the clip's targets.
+        /// For each of the clip's targets, its index in `m_channels`.
         std::vector<uint32_t> channels;
     };
     enum class Shown { Nothing, Clip, Blend };
 
-    uint32_t ChannelOf(const AnimationClip::Target& name, size_t guess);
+    uint32_t FindOrAddChannel(const AnimationClip::Target& name, size_t guess);
     void FindHolders(SceneObject& root);
-    void Hold(Channel& channel, SceneObject* object);
+    void SetHolder(Channel& channel, SceneObject* object);
     void Sample(const Source& source, double time, Vector4 Channel::*end);
     void Blend(double time, double formerTime, float part);
 
     Source m_present;
-    /// Goes on while the blend lasts. Without a clip the blend begins at a pose that stands still.
+    /// The previous clip, which plays on during the blend. If its `clip` is null, the blend starts from a
+    /// fixed pose.
     Source m_former;
     Shown m_shown = Shown::Nothing;
     std::vector<Channel> m_channels;
-    /// The root's, when the holders were last looked for.
+    /// The root's BranchVersion() when FindHolders() last ran; empty to run it again.
     std::optional<uint32_t> m_branch;
 };
 

@@ -11,18 +11,18 @@
 
 namespace engine {
 
-/// The enabled ones, in no particular order.
-struct Animations {
+/// All enabled animators, in no particular order.
+struct AnimatorList {
     static std::vector<Animator*>& All() {
         static auto& all = *new std::vector<Animator*>;
         return all;
     }
-    static void Step(float seconds) {
-        // A clip's call may enable and disable animators.
+    static void UpdateAll(float seconds) {
+        // Iterate by index, because calls that clips make may enable or disable animators.
         for (size_t i = 0; i < All().size(); ++i) All()[i]->Advance(seconds * All()[i]->speed);
         for (size_t i = 0; i < All().size(); ++i) {
             Animator& each = *All()[i];
-            each.m_pose.Show(each.Owner(), each.m_current.time, each.m_former.time, each.m_blend);
+            each.m_pose.Apply(each.Owner(), each.m_current.time, each.m_former.time, each.m_blend);
         }
     }
 };
@@ -34,11 +34,11 @@ int32_t Animator::Hash(std::string_view name) {
 }
 
 void Animator::OnJoin() {
-    Animations::All().push_back(this);
+    AnimatorList::All().push_back(this);
     if (m_current.state < 0 && !states.empty()) Play(states.front().name);
 }
 
-void Animator::OnLeave() { std::erase(Animations::All(), this); }
+void Animator::OnLeave() { std::erase(AnimatorList::All(), this); }
 
 void Animator::Enter(std::string_view state, float seconds, float progress) {
     const auto found =
@@ -55,8 +55,8 @@ void Animator::Enter(std::string_view state, float seconds, float progress) {
     m_blendSeconds = seconds;
 }
 
-const AnimatorState* Animator::StateOf(const Playing& playing) const {
-    const auto index = static_cast<size_t>(playing.state);
+const AnimatorState* Animator::StateOf(const Playback& playback) const {
+    const auto index = static_cast<size_t>(playback.state);
     return index < states.size() ? &states[index] : nullptr;
 }
 
@@ -78,7 +78,7 @@ float Animator::Parameter(const std::string& name) const {
     return found == m_parameters.end() ? 0 : found->second;
 }
 
-// --- One frame
+// --- Playing, once a frame
 
 void Animator::Advance(float seconds) {
     if (m_blend < 1) {
@@ -92,38 +92,41 @@ void Animator::Advance(float seconds) {
     m_current.time += seconds * state->speed;
     const bool ended = !clip->loops && before <= clip->length && m_current.time >= clip->length;
     const std::string next = ended ? state->next : std::string();
-    if (!clip->calls.empty() && !MakeCalls(state->clip, before)) return;
+    if (!clip->calls.empty() && !RunDueCalls(state->clip, before)) return;
     if (!next.empty()) CrossFade(next, 0.15f);
 }
 
 namespace {
 
-/// Whether the moment lies within the time that just passed, in any round of a looping clip.
-bool Passes(const AnimationClip& clip, double moment, double before, double after) {
+/// Returns true if the clip reached `moment` while its playing time went from `before` to `after`. A looping
+/// clip reaches it once in each repetition, while its playing time goes on counting.
+bool HasReached(const AnimationClip& clip, double moment, double before, double after) {
     if (!clip.loops) return before <= moment && moment < after;
     return std::ceil((after - moment) / clip.length) > std::ceil((before - moment) / clip.length);
 }
 
 }  // namespace
 
-bool Animator::MakeCalls(Asset<AnimationClip> clip, double before) {
-    const Playing now = m_current;
+bool Animator::RunDueCalls(Asset<AnimationClip> clip, double before) {
+    const Playback now = m_current;
     for (const ClipData::Call& call : clip->calls) {
-        if (!Passes(*clip, call.time, before, now.time)) continue;
-        CallBeside(call);
-        // The callee may have changed what plays, or ended this.
+        if (!HasReached(*clip, call.time, before, now.time)) continue;
+        CallOperation(call);
+        // The call may have started another state, or disabled this animator.
         if (!ActiveAndEnabled() || m_current.state != now.state || m_current.time != now.time) return false;
     }
     return true;
 }
 
-void Animator::CallBeside(const ClipData::Call& call) {
+void Animator::CallOperation(const ClipData::Call& call) {
     for (Component* component : Owner().Components()) {
         if (!component->Type().HasOperation(call.operation)) continue;
-        Guarded("Animation call", [&] { ComponentType::Call(*component, call.operation, call.text); });
+        CatchAndLog("Call from an animation clip",
+                    [&] { ComponentType::Call(*component, call.operation, call.text); });
         return;
     }
-    LogWarning("\"{0}\" has no operation \"{1}\" for a clip to call", Owner().Name(), call.operation);
+    LogWarning("An animation clip can't call \"{0}\": it has no operation named \"{1}\"", Owner().Name(),
+               call.operation);
 }
 
 namespace animation {
@@ -134,7 +137,7 @@ void Start(Application& application) {
     AssetKinds::Register<AnimationClip>(
         "animation", [](std::string bytes, const std::string&) { return AnimationClip::Load(bytes); });
     application.AddStep(FrameMoment::Animation,
-                        [&clock = application.clock] { Animations::Step(clock.FrameTime()); });
+                        [&clock = application.clock] { AnimatorList::UpdateAll(clock.FrameTime()); });
 }
 
 }  // namespace animation

@@ -13,20 +13,20 @@ namespace engine {
 
 class Application;
 
-/// Something that a figure can be doing: a clip under a name.
+/// A state of an Animator, such as "walk", and the clip that it plays.
 struct AnimatorState {
     std::string name;
     Asset<AnimationClip> clip;
     float speed = 1;
-    /// What follows when a clip that doesn't loop has ended; empty stays on its last pose.
+    /// Name of the state that follows after a clip that doesn't loop. If empty, the last pose stays.
     std::string next;
 };
 BOOST_DESCRIBE_STRUCT(AnimatorState, (), (name, clip, speed, next))
 
-/// Plays the states of a figure or a panel on its own object and those below it.
+/// Plays animation clips on its own object and those below it. Each clip belongs to a named state.
 ///
-/// The new state counts as current at once, while the poses still blend. Poses are set after the tasks and
-/// tweens of a frame, and the clips' calls come right before.
+/// Current() returns a new state at once, even while the pose is still being blended into it. In each frame,
+/// all tasks and tweens run first, then the calls that clips make, then the poses are applied.
 ///
 ///     animator->CrossFade("walk", 0.2f);
 ///     if (animator->Current().Is("walk")) ...
@@ -35,40 +35,41 @@ public:
     struct Info {
         std::string name;
         int32_t hash = 0;
-        /// Seconds, at the state's own speed.
+        /// Length of the clip in seconds, when played at the speed of its state.
         float length = 0;
-        /// Rounds played: 1.5 is half through the second.
+        /// How many times the clip has played: 1.5 is halfway through the second time.
         float progress = 0;
 
         bool Is(std::string_view state) const { return name == state; }
     };
 
     std::vector<AnimatorState> states;
-    /// Of everything it plays.
+    /// Speed factor for all states, multiplied by their own.
     float speed = 1;
 
-    /// Numbers that stand for state names, the same in every process.
+    /// Returns the hash of a state name, which is the same in every process.
     static int32_t Hash(std::string_view name);
 
-    /// From `progress` of its length. An unknown state is logged and changes nothing.
+    /// Starts a state without a blend, at `progress` (0 to 1) of its clip. An unknown state is logged and
+    /// changes nothing.
     void Play(std::string_view state, float progress = 0) { Enter(state, 0, progress); }
-    /// Blends from what is shown within so many seconds.
+    /// Starts a state and blends from the current pose into it, which takes `seconds`.
     void CrossFade(std::string_view state, float seconds, float progress = 0) {
         Enter(state, seconds, progress);
     }
 
-    /// Empty without states.
+    /// Returns an empty Info if the animator has no states.
     Info Current() const;
-    /// Empty when nothing plays.
+    /// Returns an empty string if no clip plays.
     std::string ClipName() const;
 
     void SetParameter(const std::string& name, float value) { m_parameters[name] = value; }
-    /// 0 when it was never set.
+    /// Returns 0 if the parameter was never set.
     float Parameter(const std::string& name) const;
 
     BOOST_DESCRIBE_CLASS(Animator, (Component), (states, speed, PlayState), (), ())
 
-    /// Play, for calls from scene data.
+    /// Calls Play(). Scene files and clips can call this function by its name.
     void PlayState(const std::string& state) { Play(state); }
 
 protected:
@@ -76,22 +77,23 @@ protected:
     void OnLeave() override;
 
 private:
-    friend struct Animations;
+    friend struct AnimatorList;
 
-    struct Playing {
+    struct Playback {
         int state = -1;
         double time = 0;
     };
 
     void Enter(std::string_view state, float seconds, float progress);
-    const AnimatorState* StateOf(const Playing& playing) const;
+    const AnimatorState* StateOf(const Playback& playback) const;
     void Advance(float seconds);
-    /// False when something else plays by now.
-    bool MakeCalls(Asset<AnimationClip> clip, double before);
-    void CallBeside(const ClipData::Call& call);
+    /// Runs the clip's calls (see ClipData::Call) that have become due since the playing time `before`.
+    /// Returns false if one of them started another state or disabled the animator.
+    bool RunDueCalls(Asset<AnimationClip> clip, double before);
+    void CallOperation(const ClipData::Call& call);
 
-    Playing m_current, m_former;
-    /// The share of the current one, and how long it takes to get there.
+    Playback m_current, m_former;
+    /// `m_blend`: weight of the current state, from 0 to 1. `m_blendSeconds`: duration of the whole blend.
     float m_blend = 1, m_blendSeconds = 0;
     AnimationPose m_pose;
     std::unordered_map<std::string, float> m_parameters;
@@ -99,7 +101,8 @@ private:
 
 namespace animation {
 
-/// Makes animators and models known to scene data, and moves all animators from now on.
+/// Registers the Animator component and the asset kinds for textures, shaders, materials, models and
+/// animations. From now on, animators play.
 void Start(Application& application);
 
 }  // namespace animation

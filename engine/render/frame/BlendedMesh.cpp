@@ -13,7 +13,7 @@ BlendedMesh::~BlendedMesh() {
     DiscardGpuObject(GpuObject::Buffer, m_normalBuffer);
 }
 
-uint32_t BlendedMesh::Use(SkinnedMeshRenderer& renderer, const GpuMesh& gpu) {
+uint32_t BlendedMesh::VertexArrayFor(SkinnedMeshRenderer& renderer, const GpuMesh& gpu) {
     const Mesh& mesh = *renderer.Mesh();
     if (mesh.BlendShapeCount() == 0 || renderer.weights.empty()) return gpu.vertexArray;
     if (!renderer.m_blended) renderer.m_blended = std::make_shared<BlendedMesh>();
@@ -25,20 +25,20 @@ uint32_t BlendedMesh::Use(SkinnedMeshRenderer& renderer, const GpuMesh& gpu) {
     own.m_mesh = &mesh;
     own.m_meshVersion = gpu.version;
     own.m_weightsVersion = renderer.m_weightsVersion;
-    own.Mix(renderer);
+    own.ApplyBlendShapes(renderer);
     if (own.m_positions.empty()) return gpu.vertexArray;
     FillBuffer(GL_ARRAY_BUFFER, own.m_positionBuffer, own.m_positionRoom, own.m_positions.data(),
                own.m_positions.size() * sizeof(Vector3));
     FillBuffer(GL_ARRAY_BUFFER, own.m_normalBuffer, own.m_normalRoom, own.m_normals.data(),
                own.m_normals.size() * sizeof(Vector3));
     if (!sameMesh || own.m_vertexArray == 0)
-        gpu.Describe(mesh, own.m_vertexArray, own.m_positionBuffer,
-                     own.m_normals.empty() ? 0 : own.m_normalBuffer);
+        gpu.SetUpVertexArray(mesh, own.m_vertexArray, own.m_positionBuffer,
+                             own.m_normals.empty() ? 0 : own.m_normalBuffer);
     return own.m_vertexArray;
 }
 
-/// Leaves the lists empty when no shape has a weight.
-void BlendedMesh::Mix(const SkinnedMeshRenderer& renderer) {
+/// Calculates `m_positions` and `m_normals` from the weights. Leaves both empty if all weights are 0.
+void BlendedMesh::ApplyBlendShapes(const SkinnedMeshRenderer& renderer) {
     const Mesh& mesh = *renderer.Mesh();
     m_positions.clear();
     m_normals.clear();

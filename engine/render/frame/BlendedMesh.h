@@ -10,17 +10,17 @@ namespace engine {
 class GpuMesh;
 class SkinnedMeshRenderer;
 
-/// A renderer's own vertices while blend shapes reshape its mesh: positions and normals, mixed when a weight
-/// has changed.
+/// A renderer's own copy of its mesh's positions and normals, with blend shapes applied. Updated when a
+/// weight changes.
 class BlendedMesh {
 public:
     ~BlendedMesh();
 
-    /// The vertex array to draw: the mesh's own while all weights are 0.
-    static uint32_t Use(SkinnedMeshRenderer& renderer, const GpuMesh& mesh);
+    /// Returns the vertex array to draw the renderer with: that of `mesh` while all weights are 0.
+    static uint32_t VertexArrayFor(SkinnedMeshRenderer& renderer, const GpuMesh& mesh);
 
 private:
-    void Mix(const SkinnedMeshRenderer& renderer);
+    void ApplyBlendShapes(const SkinnedMeshRenderer& renderer);
 
     uint32_t m_vertexArray = 0, m_positionBuffer = 0, m_normalBuffer = 0;
     size_t m_positionRoom = 0, m_normalRoom = 0;

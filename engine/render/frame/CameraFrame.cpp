@@ -21,17 +21,18 @@ namespace engine {
 
 namespace {
 
-// A pass or hook may have another camera draw in the middle of a frame: each level has a frame of its own.
+// Frames can be nested, because a render pass or an ImageHook may make another camera draw. `g_running` is
+// the current depth, and Frames() has one frame for each level.
 size_t g_running = 0;
 std::vector<std::unique_ptr<CameraFrame>>& Frames() {
     static std::vector<std::unique_ptr<CameraFrame>>& frames = *new std::vector<std::unique_ptr<CameraFrame>>;
     return frames;
 }
 
-bool g_leaves = false;
-Asset<RenderTexture>& LeftPicture() {
-    static Asset<RenderTexture>& left = *new Asset<RenderTexture>;
-    return left;
+bool g_keepsPicture = false;
+Asset<RenderTexture>& KeptPicture() {
+    static Asset<RenderTexture>& kept = *new Asset<RenderTexture>;
+    return kept;
 }
 
 const Material& BuiltInSky() {
@@ -49,13 +50,14 @@ View ViewOf(const Camera& camera) {
             .casters = camera.cullingMask | camera.shadowMask};
 }
 
-/// Counts a frame as running for as long as it lives.
+/// Marks a frame as running until the end of the scope.
 struct Running {
     Running() { ++g_running; }
     ~Running() {
         --g_running;
-        // The frame around this one goes on with its own view.
-        if (const CameraFrame* outer = CameraFrame::Current()) outer->GiveView();
+        // If this frame was drawn in the middle of another one, that one continues now. Upload its view
+        // again.
+        if (const CameraFrame* outer = CameraFrame::Current()) outer->UploadView();
     }
 };
 
@@ -63,47 +65,48 @@ struct Running {
 
 CameraFrame* CameraFrame::Current() { return g_running == 0 ? nullptr : Frames()[g_running - 1].get(); }
 
-CameraFrame& CameraFrame::Free() {
+CameraFrame& CameraFrame::UnusedFrame() {
     if (Frames().size() <= g_running) Frames().push_back(std::make_unique<CameraFrame>());
     return *Frames()[g_running];
 }
 
-void CameraFrame::LeavePicture(bool leave) { g_leaves = leave; }
-Asset<RenderTexture> CameraFrame::TakePicture() { return std::exchange(LeftPicture(), nullptr); }
+void CameraFrame::KeepPicture(bool keep) { g_keepsPicture = keep; }
+Asset<RenderTexture> CameraFrame::TakeKeptPicture() { return std::exchange(KeptPicture(), nullptr); }
 
 void CameraFrame::Run(Camera& camera) {
     if (!gl.DrawElements) return;
-    Lifecycle::Tell(camera.Owner(), &CameraListener::OnBeforeCulling);
+    Lifecycle::NotifyListeners(camera.Owner(), &CameraListener::OnBeforeCulling);
     const Asset<RenderTexture> target = camera.target ? camera.target : Screen();
     if (!target) return;
-    CameraFrame& frame = Free();
+    CameraFrame& frame = UnusedFrame();
     const Running running;
     frame.Draw(camera, ViewOf(camera), target, camera.PixelRectangle());
 }
 
-void CameraFrame::RunCube(Camera& camera, const CubeTexture& cube) {
+void CameraFrame::DrawCubeFaces(Camera& camera, const CubeTexture& cube) {
     if (!gl.DrawElements) return;
     struct Face {
         Vector3 forward, up;
     };
-    // As cube textures are laid out: seen from inside, top row first.
+    // The directions of the faces, in OpenGL's order. As OpenGL requires, faces are drawn as seen from inside
+    // the cube, with the top row first.
     constexpr Face Faces[] = {{{1, 0, 0}, {0, 1, 0}},  {{-1, 0, 0}, {0, 1, 0}}, {{0, 1, 0}, {0, 0, -1}},
                               {{0, -1, 0}, {0, 0, 1}}, {{0, 0, 1}, {0, 1, 0}},  {{0, 0, -1}, {0, 1, 0}}};
-    CameraFrame& frame = Free();
+    CameraFrame& frame = UnusedFrame();
     const Running running;
     const int size = cube.Width();
     const Asset<RenderTexture> picture =
         RenderTexture::GetTemporary({.width = size, .height = size, .depthBits = 32});
     for (int face = 0; face < 6; ++face) {
         View view = ViewOf(camera);
-        const Quaternion turn = Quaternion::LookRotation(Faces[face].forward, Faces[face].up);
-        view.view = Matrix::Place(view.position, turn, Vector3::One()).Inverse();
+        const Quaternion rotation = Quaternion::LookRotation(Faces[face].forward, Faces[face].up);
+        view.view = Matrix::Compose(view.position, rotation, Vector3::One()).Inverse();
         view.projection.m[0] = 1;
         view.projection.m[5] = -1;
         view.upsideDown = view.exact = true;
         frame.Draw(camera, view, picture, {0, 0, static_cast<float>(size), static_cast<float>(size)});
-        const GpuTexture& from = GpuTexture::Use(picture.Get());
-        gl.CopyImageSubData(from.name, from.target, 0, 0, 0, 0, GpuTexture::Use(&cube).name,
+        const GpuTexture& from = GpuTexture::Prepare(picture.Get());
+        gl.CopyImageSubData(from.name, from.target, 0, 0, 0, 0, GpuTexture::Prepare(&cube).name,
                             GL_TEXTURE_CUBE_MAP, 0, 0, 0, face, size, size, 1);
     }
     RenderTexture::ReleaseTemporary(picture);
@@ -114,31 +117,33 @@ void CameraFrame::Draw(Camera& camera, const View& view, const Asset<RenderTextu
     if (part.width < 1 || part.height < 1) return;
     m_camera = &camera;
     m_view = view;
-    VolumeBase::MixAll();
-    const Temporaries::Scope scope(m_temporaries);
+    VolumeBase::CombineSettings();
+    const TemporaryTextures::Scope scope(m_temporaries);
     const Asset<RenderTexture> active = RenderTexture::Active();
     MakeTargets(target, part);
     QueuePasses();
-    SightListener::TellBeforeDrawn(camera, view);
+    VisibilityListener::NotifyBeforeDrawn(camera, view);
     FindVisible();
-    Lifecycle::Tell(camera.Owner(), &CameraListener::OnBeforeDrawing);
+    Lifecycle::NotifyListeners(camera.Owner(), &CameraListener::OnBeforeDrawing);
     RunStages();
-    SightListener::TellSceneDrawn(camera);
-    Lifecycle::Tell(camera.Owner(), &CameraListener::OnAfterDrawing);
+    VisibilityListener::NotifySceneDrawn(camera);
+    Lifecycle::NotifyListeners(camera.Owner(), &CameraListener::OnAfterDrawing);
     CleanUp();
     const Asset<RenderTexture> picture = RunImageHooks();
-    // Where samples cost too much, edges are smoothed at the end.
+    // If multisampling is too expensive for this device, smooth the edges in the final copy instead.
     const bool smooth = m_data.target.samples > 1 && Limits().samples == 1;
     const Rectangle whole{0, 0, static_cast<float>(target->Width()), static_cast<float>(target->Height())};
     const bool scaled = m_data.renderScale != 1;
-    if (g_leaves && smooth && !scaled && target == Screen() && part == whole) {
-        g_leaves = false;
+    if (g_keepsPicture && smooth && !scaled && target == Screen() && part == whole) {
+        g_keepsPicture = false;
         if (picture != m_colour) RenderTexture::ReleaseTemporary(m_colour);
-        LeftPicture() = picture;
+        KeptPicture() = picture;
     } else {
-        // The last one shows what has stood there until now.
-        if (target == Screen()) PassScreenOn();
-        DrawFullScreen(picture.Get(), *target, smooth ? SmoothMaterial(scaled) : CopyMaterial(), 0, &part);
+        // Send the previous frame to the window first, if that hasn't happened yet, because its texture is
+        // overwritten now.
+        if (target == Screen()) FinishShowingScreen();
+        DrawFullScreen(picture.Get(), *target, smooth ? AntiAliasingMaterial(scaled) : BlitMaterial(), 0,
+                       &part);
         if (picture != m_colour) RenderTexture::ReleaseTemporary(picture);
         RenderTexture::ReleaseTemporary(m_colour);
     }
@@ -168,17 +173,19 @@ void CameraFrame::MakeTargets(const Asset<RenderTexture>& target, const Rectangl
     } else if (m_camera->clear != CameraClear::Sky &&
                part == Rectangle{0, 0, static_cast<float>(target->Width()),
                                  static_cast<float>(target->Height())}) {
-        // Draws over what is there already.
-        DrawFullScreen(target.Get(), *m_colour, CopyMaterial());
+        // The camera draws over what its target already shows, so begin with a copy of that.
+        DrawFullScreen(target.Get(), *m_colour, BlitMaterial());
     }
 }
 
 void CameraFrame::QueuePasses() {
     m_queue.m_passes.clear();
     for (const std::unique_ptr<RenderFeature>& feature : LivePipeline().features) {
-        if (feature->active) Guarded("Render feature", [&] { feature->AddRenderPasses(m_queue, m_data); });
+        if (feature->active)
+            CatchAndLog("Render feature", [&] { feature->AddRenderPasses(m_queue, m_data); });
     }
-    // Equal numbers keep their order; there are few, and a stable sort of the library allocates.
+    // An insertion sort keeps the order of passes with equal events. There are few passes, and
+    // std::stable_sort would allocate memory.
     std::vector<RenderPass*>& passes = m_queue.m_passes;
     for (size_t i = 1; i < passes.size(); ++i) {
         for (size_t k = i; k > 0 && passes[k]->event < passes[k - 1]->event; --k)
@@ -192,35 +199,37 @@ void CameraFrame::QueuePasses() {
 }
 
 void CameraFrame::FindVisible() {
-    DrawWorld::Get().Refresh();
-    m_lighting.Choose(m_view.position);
-    // A frame within another one goes on with its programs.
+    DrawWorld::Get().UpdateRenderers();
+    m_lighting.ChooseLights(m_view.position);
+    // Don't change `shadowless` in nested frames: that would delete the prepared passes with which the outer
+    // frame draws.
     if (g_running == 1)
-        MaterialDraw::shadowless =
+        PreparedMaterial::shadowless =
             !m_lighting.sun || !m_lighting.sun->shadows || m_lighting.sun->shadowStrength <= 0;
-    m_frameData.Begin();
+    m_frameData.Clear();
     const PipelineSettings& settings = LivePipeline();
     const float distance = m_camera->GetComponent<SmallPicture>() ? 0 : settings.shadowDistance;
-    const size_t shadows = m_shadow.Place(m_view, m_lighting, distance, settings.shadowSize);
+    const size_t shadows = m_shadow.PlaceSunViews(m_view, m_lighting, distance, settings.shadowSize);
     const View* views[] = {&m_view, &m_shadow.PartView(0), &m_shadow.PartView(1)};
     m_visible.Find({views, 1 + shadows}, m_lighting, m_frameData);
     m_frameData.Upload();
     if (shadows > 0) m_shadow.Draw(shadows, m_visible, m_frameData);
-    m_viewData = DataOf(m_view, m_lighting);
-    m_shadow.Describe(m_viewData);
-    GiveView();
+    m_viewData = MakeViewData(m_view, m_lighting);
+    m_shadow.FillViewData(m_viewData);
+    UploadView();
 }
 
-void CameraFrame::GiveView() const {
-    m_shadow.Publish();
+void CameraFrame::UploadView() const {
+    m_shadow.SetGlobalTexture();
     UploadViewData(m_viewData);
 }
 
 void CameraFrame::RunStages() {
-    // What a pass has drawn before would be taken for a surface.
-    if (Limits().lightsPictures &&
+    // Use deferred shading unless a pass draws before the opaque objects. The light is calculated for all
+    // pixels where something was drawn, so it would overwrite what that pass has drawn.
+    if (Limits().deferredShading &&
         (m_queue.m_passes.empty() || m_queue.m_passes.front()->event >= frameevent::Opaque))
-        DrawSurfaces();
+        DrawGBuffer();
     constexpr Stage Stages[] = {{frameevent::Opaque, &CameraFrame::DrawOpaque},
                                 {frameevent::Sky, &CameraFrame::DrawSky},
                                 {frameevent::Transparent, &CameraFrame::DrawTransparent}};
@@ -238,15 +247,15 @@ void CameraFrame::RunStages() {
 }
 
 void CameraFrame::RunPass(RenderPass& pass) {
-    Guarded("Render pass", [&] {
-        CommandBuffer& commands = CommandBuffer::Take("Configure");
+    CatchAndLog("Render pass", [&] {
+        CommandBuffer& commands = CommandBuffer::TakeFromPool("Configure");
         pass.m_target = {};
         pass.m_clears = false;
         pass.Configure(commands, m_data.target);
         commands.SetTarget(pass.m_target ? pass.m_target : TargetHandle(TargetHandle::Place::Camera));
         if (pass.m_clears) commands.Clear(true, true, pass.m_clear);
         commands.Execute();
-        CommandBuffer::GiveBack(commands);
+        CommandBuffer::ReturnToPool(commands);
         DrawContext context;
         pass.Execute(context, m_data);
     });
@@ -254,38 +263,39 @@ void CameraFrame::RunPass(RenderPass& pass) {
 
 bool DrawContext::DrawRenderers(const DrawFilter& filter) {
     CameraFrame* frame = CameraFrame::Current();
-    return frame && frame->DrawAgain(filter);
+    return frame && frame->DrawFiltered(filter);
 }
 
-bool CameraFrame::DrawAgain(const DrawFilter& filter) {
+bool CameraFrame::DrawFiltered(const DrawFilter& filter) {
     if (!RenderTexture::Active()) return false;
-    if (!m_again) m_again = std::make_unique<std::pair<FrameData, Visible>>();
+    if (!m_again) m_again = std::make_unique<std::pair<FrameData, VisibleSet>>();
     auto& [data, visible] = *m_again;
     View view = m_view;
     view.layers &= filter.layers;
     const View* views[] = {&view};
-    data.Begin();
-    visible.Find(views, m_lighting, data, filter.only);
+    data.Clear();
+    visible.Find(views, m_lighting, data, filter.renderers);
     if (visible.Items().empty()) return false;
     data.Upload();
-    std::array<MaterialDraw::Use*, 2> over{};
+    std::array<PreparedMaterial::Pass*, 2> over{};
     if (filter.material) {
-        MaterialDraw& draw = MaterialDraw::Prepare(*filter.material, NextFrameNumber());
+        PreparedMaterial& prepared = PreparedMaterial::Prepare(*filter.material, NextFrameNumber());
         for (size_t skinned = 0; skinned < 2; ++skinned)
-            over[skinned] = PreparePass(draw, static_cast<size_t>(filter.pass), skinned == 1);
+            over[skinned] = PreparePass(prepared, static_cast<size_t>(filter.pass), skinned == 1);
     }
     BindTarget(*RenderTexture::Active(), true);
-    visible.List(0).DrawAgain(visible.Items(), filter, filter.material ? &over : nullptr, data,
-                              m_view.upsideDown);
+    visible.List(0).DrawFiltered(visible.Items(), filter, filter.material ? &over : nullptr, data,
+                                 m_view.upsideDown);
     return true;
 }
 
 void CameraFrame::CleanUp() {
     if (m_queue.m_passes.empty()) return;
-    CommandBuffer& commands = CommandBuffer::Take("FrameCleanup");
-    for (RenderPass* pass : m_queue.m_passes) Guarded("Render pass", [&] { pass->FrameCleanup(commands); });
+    CommandBuffer& commands = CommandBuffer::TakeFromPool("FrameCleanup");
+    for (RenderPass* pass : m_queue.m_passes)
+        CatchAndLog("Render pass", [&] { pass->FrameCleanup(commands); });
     commands.Execute();
-    CommandBuffer::GiveBack(commands);
+    CommandBuffer::ReturnToPool(commands);
     m_temporaries.ReleaseAll();
 }
 
@@ -298,7 +308,7 @@ Asset<RenderTexture> CameraFrame::RunImageHooks() {
         TextureDescription plain = m_data.target;
         plain.samples = 1;
         const Asset<RenderTexture> next = RenderTexture::GetTemporary(plain);
-        Guarded("Image hook", [&] { hook->OnImage(picture, next); });
+        CatchAndLog("Image hook", [&] { hook->OnImage(picture, next); });
         if (picture != m_colour) RenderTexture::ReleaseTemporary(picture);
         picture = next;
     }
@@ -307,52 +317,52 @@ Asset<RenderTexture> CameraFrame::RunImageHooks() {
 
 // --- The built-in stages
 
-void CameraFrame::DrawSurfaces() {
+void CameraFrame::DrawGBuffer() {
     m_surfaces = RenderTexture::GetTemporary(
         {.width = m_data.target.width, .height = m_data.target.height, .format = TextureFormat::Numbers});
     BindTarget(*m_surfaces, *m_colour);
-    m_visible.List(0).DrawPicture(m_visible.Items(), 0, LastOpaqueQueue, m_frameData, m_view.upsideDown,
-                                  DrawList::Kind::Surfaces);
-    // Whoever reads a picture waits until the driver has done all that it was told. Before it lights these,
-    // it has to anyway.
-    PassScreenOn();
+    m_visible.List(0).DrawQueues(m_visible.Items(), 0, LastOpaqueQueue, m_frameData, m_view.upsideDown,
+                                 DrawList::Kind::Deferred);
+    // Send the previous frame to the window now. That waits until the driver has finished all commands, but
+    // costs no extra time: the next step calculates the light, and needs the finished G-buffer anyway.
+    FinishShowingScreen();
 }
 
 void CameraFrame::DrawOpaque() {
     std::optional<DrawList::Kind> kind;
     if (m_surfaces) {
-        DrawBackground(LightMaterial(), m_surfaces.Get());
-        // The driver begins with it while the rest is put together.
+        DrawBackground(DeferredLightMaterial(), m_surfaces.Get());
+        // Let the driver begin to calculate the light while this thread prepares the next draw calls.
         gl.Flush();
         RenderTexture::ReleaseTemporary(std::exchange(m_surfaces, nullptr));
-        kind = DrawList::Kind::Lit;
+        kind = DrawList::Kind::Forward;
     }
-    m_visible.List(0).DrawPicture(m_visible.Items(), 0, LastOpaqueQueue, m_frameData, m_view.upsideDown,
-                                  kind);
-    if (!m_queue.m_passes.empty()) KeepDepth();
+    m_visible.List(0).DrawQueues(m_visible.Items(), 0, LastOpaqueQueue, m_frameData, m_view.upsideDown, kind);
+    if (!m_queue.m_passes.empty()) CopyDepth();
 }
 
 void CameraFrame::DrawSky() {
     if (m_camera->clear != CameraClear::Sky) return;
     const std::vector<Sky*>& skies = DrawWorld::Get().skies;
-    // An empty world lies behind a page that covers it, and the built-in sky is the dearest thing to draw.
+    // If there is neither a Sky nor anything to draw, a UI page covers the scene. Clear the frame to black
+    // then: the built-in sky is the most expensive thing to draw.
     if (skies.empty() && m_visible.Items().empty()) return ClearTarget(*m_colour, true, false, {0, 0, 0, 1});
     const Material* own = skies.empty() ? nullptr : skies.front()->material.Get();
     DrawBackground(own ? *own : BuiltInSky());
 }
 
 void CameraFrame::DrawTransparent() {
-    m_visible.List(0).DrawPicture(m_visible.Items(), LastOpaqueQueue + 1, INT32_MAX, m_frameData,
-                                  m_view.upsideDown);
+    m_visible.List(0).DrawQueues(m_visible.Items(), LastOpaqueQueue + 1, INT32_MAX, m_frameData,
+                                 m_view.upsideDown);
 }
 
-/// Passes read the depth while they draw into the picture, so they get a copy.
-void CameraFrame::KeepDepth() {
+/// Copies the depth buffer, for passes that read depths while they draw into the camera's target.
+void CameraFrame::CopyDepth() {
     const Asset<RenderTexture>* copy = m_temporaries.Find("_CameraDepthTexture");
     if (!copy) return;
     const int width = m_data.target.width, height = m_data.target.height;
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, GpuTexture::UseTarget(*m_colour).framebuffer);
-    gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, GpuTexture::UseTarget(**copy).framebuffer);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, GpuTexture::PrepareTarget(*m_colour).framebuffer);
+    gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, GpuTexture::PrepareTarget(**copy).framebuffer);
     gl.BlitFramebuffer(0, 0, width, height, 0, 0, width, height, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
     gl.BindFramebuffer(GL_FRAMEBUFFER, gpuState.Framebuffer());
 }

@@ -6,30 +6,32 @@
 
 #include "engine/render/Pipeline.h"
 #include "engine/render/frame/ShadowMap.h"
-#include "engine/render/frame/Temporaries.h"
+#include "engine/render/frame/TemporaryTextures.h"
 
 namespace engine {
 
-/// One camera's frame from the features' passes to the finished picture; Draw() reads like its list of
-/// stages.
+/// One frame of one camera: runs the render features' passes and the built-in stages, and copies the result
+/// to the camera's target. Draw() shows the order of the steps.
 class [[gnu::visibility("hidden")]] CameraFrame {
 public:
     /// Draws what the camera sees to its target or the screen.
-    static void Run(Camera & camera);
-    static void RunCube(Camera & camera, const CubeTexture& cube);
-    /// The frame that is being drawn; none between frames.
+    static void Run(Camera& camera);
+    static void DrawCubeFaces(Camera& camera, const CubeTexture& cube);
+    /// Returns the frame that is being drawn, or null between frames.
     static CameraFrame* Current();
 
-    /// Has the next frame that fills the screen leave its picture as it is, for its edges to be smoothed
-    /// later. Who takes it gives it back with RenderTexture::ReleaseTemporary().
-    static void LeavePicture(bool leave);
-    static Asset<RenderTexture> TakePicture();
+    /// After KeepPicture(true), the next frame that covers the whole screen isn't copied to the screen's
+    /// texture. Instead, TakeKeptPicture() returns it, and the caller smooths its edges while copying it.
+    /// This works only for frames that have the screen's resolution and still need anti-aliasing; for others,
+    /// TakeKeptPicture() returns null. Release the returned texture with RenderTexture::ReleaseTemporary().
+    static void KeepPicture(bool keep);
+    static Asset<RenderTexture> TakeKeptPicture();
 
-    const Asset<RenderTexture>& Colour() const { return m_colour; }
-    /// Hands the shaders this frame's view and light.
-    void GiveView() const;
-    /// See DrawContext::DrawRenderers().
-    bool DrawAgain(const DrawFilter& filter);
+    const Asset<RenderTexture>& ColourTarget() const { return m_colour; }
+    /// Uploads this frame's view, light and shadow data for the shaders.
+    void UploadView() const;
+    /// Draws the objects that match the filter once more; see DrawContext::DrawRenderers().
+    bool DrawFiltered(const DrawFilter& filter);
 
 private:
     struct Stage {
@@ -37,37 +39,37 @@ private:
         void (CameraFrame::*draw)();
     };
 
-    void Draw(Camera & camera, const View& view, const Asset<RenderTexture>& target, const Rectangle& part);
+    void Draw(Camera& camera, const View& view, const Asset<RenderTexture>& target, const Rectangle& part);
     void QueuePasses();
     void MakeTargets(const Asset<RenderTexture>& target, const Rectangle& part);
     void FindVisible();
     void RunStages();
-    void RunPass(RenderPass & pass);
+    void RunPass(RenderPass& pass);
     void CleanUp();
     Asset<RenderTexture> RunImageHooks();
 
-    void DrawSurfaces();
+    void DrawGBuffer();
     void DrawOpaque();
     void DrawSky();
     void DrawTransparent();
-    void KeepDepth();
-    static CameraFrame& Free();
+    void CopyDepth();
+    static CameraFrame& UnusedFrame();
 
     Camera* m_camera = nullptr;
     View m_view;
     ViewData m_viewData;
     RenderingData m_data;
     PassQueue m_queue;
-    Temporaries m_temporaries;
+    TemporaryTextures m_temporaries;
     Asset<RenderTexture> m_colour;
-    /// What solid things are made of, while their light waits.
+    /// The G-buffer for deferred shading, until the light has been calculated from it; otherwise null.
     Asset<RenderTexture> m_surfaces;
     FrameData m_frameData;
     Lighting m_lighting;
     ShadowMap m_shadow;
-    Visible m_visible;
-    /// What passes draw once more.
-    std::unique_ptr<std::pair<FrameData, Visible>> m_again;
+    VisibleSet m_visible;
+    /// Data for DrawFiltered(), created when it's first called.
+    std::unique_ptr<std::pair<FrameData, VisibleSet>> m_again;
 };
 
 }  // namespace engine

@@ -15,21 +15,23 @@ namespace engine {
 
 namespace {
 
-/// Draws items one after the other and says only what differs from the one before.
+/// Draws items one after the other, and only sets the state that differs from the previous item.
 class Drawer {
 public:
     explicit Drawer(const FrameData& data) : m_data(data), m_instances(data.InstanceBuffer()) {}
 
-    [[gnu::always_inline]] void Draw(const DrawItem& item, MaterialDraw::Use* use, bool mirrored,
-                                     uint32_t instance, uint32_t count) {
-        if (use != m_use || item.block != m_block) GiveMaterial(item, use);
+    [[gnu::always_inline]] void Draw(const DrawItem& item, PreparedMaterial::Pass* preparedPass,
+                                     bool mirrored, uint32_t instance, uint32_t count) {
+        if (preparedPass != m_pass || item.block != m_block) BindMaterial(item, preparedPass);
         if (mirrored != m_state.mirrored) {
             m_state.mirrored = mirrored;
             gpuState.Set(m_state);
         }
-        if (item.bones != m_bones) GiveBones(item.bones);
-        // Parts of one mesh follow each other.
-        if (item.vertexArray != m_vertexArray || instance != m_instance) GivePlace(item.vertexArray, instance);
+        if (item.bones != m_bones) BindBones(item.bones);
+        // Successive items are often sub-meshes of one object, which share the vertex array and the instance:
+        // don't bind them again.
+        if (item.vertexArray != m_vertexArray || instance != m_instance)
+            BindInstance(item.vertexArray, instance);
         const auto indices = static_cast<GLsizei>(item.range.count);
         const GLenum kind = item.wideIndices ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT;
         const auto* first = reinterpret_cast<const void*>(static_cast<uintptr_t>(item.range.first));
@@ -38,35 +40,36 @@ public:
         else
             gl.DrawElementsInstanced(item.mode, indices, kind, first, static_cast<GLsizei>(count));
         m_waiting += item.range.count / 3 * count;
-        if (Limits().trianglesAtOnce > 0 && m_waiting >= Limits().trianglesAtOnce) {
+        if (Limits().trianglesPerFlush > 0 && m_waiting >= Limits().trianglesPerFlush) {
             m_waiting = 0;
             gl.Flush();
         }
     }
 
 private:
-    void GiveMaterial(const DrawItem& item, MaterialDraw::Use* use) {
-        const bool sameProgram = m_use && m_use->program == use->program;
-        const bool sameValues = sameProgram && (m_use == use || use->program->uniforms.empty());
+    void BindMaterial(const DrawItem& item, PreparedMaterial::Pass* preparedPass) {
+        const bool sameProgram = m_pass && m_pass->program == preparedPass->program;
+        const bool sameValues =
+            sameProgram && (m_pass == preparedPass || preparedPass->program->uniforms.empty());
         if (!sameValues || m_block)
-            GiveValues(*use, item.block, sameProgram && !m_block ? m_use : nullptr);
+            UploadValues(*preparedPass, item.block, sameProgram && !m_block ? m_pass : nullptr);
         else if (item.block)
-            GiveBlock(*use, *item.block);
-        m_use = use;
+            UploadBlock(*preparedPass, *item.block);
+        m_pass = preparedPass;
         m_block = item.block;
         const bool mirrored = m_state.mirrored;
-        m_state = use->state;
+        m_state = preparedPass->state;
         m_state.mirrored = mirrored;
         gpuState.Set(m_state);
     }
-    void GivePlace(uint32_t vertexArray, uint32_t instance) {
+    void BindInstance(uint32_t vertexArray, uint32_t instance) {
         m_vertexArray = vertexArray;
         m_instance = instance;
         gpuState.BindVertexArray(vertexArray);
         gl.BindVertexBuffer(InstanceBinding, m_instances,
                             static_cast<GLintptr>(instance * sizeof(InstanceData)), sizeof(InstanceData));
     }
-    void GiveBones(uint32_t bones) {
+    void BindBones(uint32_t bones) {
         m_bones = bones;
         if (bones != FrameData::None)
             gl.BindBufferRange(GL_UNIFORM_BUFFER, BonesBlockPlace, m_data.BoneBuffer(), bones,
@@ -75,11 +78,12 @@ private:
 
     const FrameData& m_data;
     const uint32_t m_instances;
-    const MaterialDraw::Use* m_use = nullptr;
+    const PreparedMaterial::Pass* m_pass = nullptr;
     const ShaderValues* m_block = nullptr;
     uint32_t m_bones = FrameData::None, m_vertexArray = 0, m_instance = 0;
     RenderState m_state;
-    /// Triangles that the driver may not have begun with.
+    /// Number of triangles since the last flush. The driver may not have begun to draw them; see
+    /// GpuLimits::trianglesPerFlush.
     uint32_t m_waiting = 0;
 };
 
@@ -87,14 +91,15 @@ private:
 
 namespace {
 
-/// Up to three stretches of bits of a number, put side by side.
+/// A digit for a radix sort: up to three ranges of a number's bits, packed side by side.
 struct Digit {
     static constexpr int MostBits = 11;
 
     int from[3] = {}, to[3] = {};
     uint64_t mask[3] = {};
 
-    /// Takes the lowest bits of `wanted` and removes them there.
+    /// Creates a digit from the lowest bits that are set in `wanted`, as many as fit. Clears these bits in
+    /// `wanted`, so that the next digit can be created from the rest.
     explicit Digit(uint64_t& wanted) {
         int bits = 0;
         for (int i = 0; i < 3 && wanted != 0 && bits < MostBits; ++i) {
@@ -107,7 +112,7 @@ struct Digit {
         }
         size = 1u << bits;
     }
-    uint32_t Of(uint64_t number) const {
+    uint32_t Extract(uint64_t number) const {
         return static_cast<uint32_t>((number >> from[0] & mask[0]) | (number >> from[1] & mask[1]) << to[1] |
                                      (number >> from[2] & mask[2]) << to[2]);
     }
@@ -116,7 +121,8 @@ struct Digit {
 
 }  // namespace
 
-/// Digit by digit from the lowest, with only those bits that differ: mostly that is a single digit.
+/// Sorts the keys with a radix sort. Its digits contain only bits in which the keys differ, so a single digit
+/// is mostly enough.
 void DrawList::Sort() {
     if (m_added == m_sorted) return;
     m_order = m_added;
@@ -130,20 +136,21 @@ void DrawList::Sort() {
         const Digit digit(differing);
         uint32_t places[1 << Digit::MostBits];
         std::fill_n(places, digit.size, 0);
-        for (const uint64_t order : m_order) ++places[digit.Of(order)];
+        for (const uint64_t order : m_order) ++places[digit.Extract(order)];
         uint32_t place = 0;
         for (uint32_t i = 0; i < digit.size; ++i) place += std::exchange(places[i], place);
-        for (const uint64_t order : m_order) m_spare[places[digit.Of(order)]++] = order;
+        for (const uint64_t order : m_order) m_spare[places[digit.Extract(order)]++] = order;
         std::swap(m_order, m_spare);
     }
 }
 
-void render::JoinDraws(bool join) { DrawList::joins = join; }
+void render::SetInstancing(bool on) { DrawList::instancing = on; }
 
-void DrawList::Join(std::span<DrawItem> items, MaterialDraw::Use* DrawItem::*use, FrameData& data) {
+void DrawList::BatchItems(std::span<DrawItem> items, PreparedMaterial::Pass* DrawItem::*preparedPass,
+                          FrameData& data) {
     const auto at = [&](size_t place) -> const DrawItem& { return items[m_order[place] & ItemMask]; };
     const auto isAlike = [&](const DrawItem& a, const DrawItem& b) {
-        return a.vertexArray == b.vertexArray && a.*use == b.*use && !a.block && !b.block &&
+        return a.vertexArray == b.vertexArray && a.*preparedPass == b.*preparedPass && !a.block && !b.block &&
                a.bones == FrameData::None && b.bones == FrameData::None && a.range == b.range &&
                a.mirrored == b.mirrored;
     };
@@ -151,15 +158,16 @@ void DrawList::Join(std::span<DrawItem> items, MaterialDraw::Use* DrawItem::*use
     for (size_t begin = 0, end = 0; begin < m_order.size(); begin = end) {
         const DrawItem& first = at(begin);
         end = begin + 1;
-        while (joins && end < m_order.size() && isAlike(first, at(end))) ++end;
+        while (instancing && end < m_order.size() && isAlike(first, at(end))) ++end;
         Call& call = m_calls.emplace_back(static_cast<uint32_t>(m_order[begin] & ItemMask), first.instance,
                                           first.instances, static_cast<int>(m_order[begin] >> QueueShift));
         if (end != begin + 1 || first.row != FrameData::None)
-            Gather(items, {&m_order[begin], end - begin}, call, data);
+            GatherInstances(items, {&m_order[begin], end - begin}, call, data);
     }
 }
 
-void DrawList::Gather(std::span<DrawItem> items, std::span<const uint64_t> order, Call& call, FrameData& data) {
+void DrawList::GatherInstances(std::span<DrawItem> items, std::span<const uint64_t> order, Call& call,
+                               FrameData& data) {
     uint32_t first = UINT32_MAX, end = 0, count = 0;
     bool someWait = false;
     for (const uint64_t place : order) {
@@ -170,52 +178,55 @@ void DrawList::Gather(std::span<DrawItem> items, std::span<const uint64_t> order
         someWait |= item.row != FrameData::None;
     }
     if (someWait || end - first != count) {
-        first = data.NextInstance();
+        first = data.InstanceCount();
         for (const uint64_t place : order) {
             DrawItem& item = items[place & ItemMask];
-            const uint32_t copy = data.NextInstance();
-            data.Repeat(item.instance, item.instances);
-            data.PlaceRow(std::exchange(item.row, FrameData::None));
-            // The next view mostly shows the same, and finds it side by side.
+            const uint32_t copy = data.InstanceCount();
+            data.CopyInstances(item.instance, item.instances);
+            data.AddRowInstances(std::exchange(item.row, FrameData::None));
+            // Make the item refer to the copies, unless an earlier view has done so. The next view mostly
+            // combines the same items, and then finds their instances side by side already.
             if (std::exchange(item.gathered, true)) continue;
             item.instance = copy;
-            item.instances = data.NextInstance() - copy;
+            item.instances = data.InstanceCount() - copy;
         }
-        count = data.NextInstance() - first;
+        count = data.InstanceCount() - first;
     }
     call.instance = first;
     call.count = count;
 }
 
-void DrawList::DrawPicture(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
-                           bool upsideDown, std::optional<Kind> kind) const {
+void DrawList::DrawQueues(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
+                          bool upsideDown, std::optional<Kind> kind) const {
     Drawer drawer(data);
     for (auto call = std::ranges::lower_bound(m_calls, lowest, {}, &Call::queue);
          call != m_calls.end() && call->queue <= highest; ++call) {
         const DrawItem& item = items[call->item];
-        const bool later = kind == Kind::Surfaces;
+        const bool later = kind == Kind::Deferred;
         if (kind && later != (item.surface != nullptr)) continue;
-        drawer.Draw(item, later ? item.surface : item.use, item.mirrored != upsideDown, call->instance,
+        drawer.Draw(item, later ? item.surface : item.pass, item.mirrored != upsideDown, call->instance,
                     call->count);
     }
 }
 
-void DrawList::DrawAgain(std::span<const DrawItem> items, const DrawFilter& filter,
-                         const std::array<MaterialDraw::Use*, 2>* over, const FrameData& data,
-                         bool upsideDown) const {
+void DrawList::DrawFiltered(std::span<const DrawItem> items, const DrawFilter& filter,
+                            const std::array<PreparedMaterial::Pass*, 2>* over, const FrameData& data,
+                            bool upsideDown) const {
     Drawer drawer(data);
     const auto draw = [&](const Call& call) {
         const DrawItem& item = items[call.item];
-        const Shader* shader = item.use->draw->shader;
+        const Shader* shader = item.pass->preparedMaterial->shader;
         const auto known = [&](const std::string& pass) { return shader && shader->FindPass(pass) >= 0; };
         if (!filter.passes.empty() && std::ranges::none_of(filter.passes, known)) return;
-        MaterialDraw::Use* use = over ? over->at(item.bones == FrameData::None ? 0 : 1) : item.use;
-        if (use) drawer.Draw(item, use, item.mirrored != upsideDown, call.instance, call.count);
+        PreparedMaterial::Pass* preparedPass =
+            over ? over->at(item.bones == FrameData::None ? 0 : 1) : item.pass;
+        if (preparedPass)
+            drawer.Draw(item, preparedPass, item.mirrored != upsideDown, call.instance, call.count);
     };
     auto call = std::ranges::lower_bound(m_calls, filter.lowestQueue, {}, &Call::queue);
     while (call != m_calls.end() && call->queue <= filter.highestQueue) {
         const auto next = std::ranges::upper_bound(call, m_calls.end(), call->queue, {}, &Call::queue);
-        // What is seen through stands back to front already.
+        // Reverse only opaque items. Transparent ones are already sorted from far to near.
         if (filter.backToFront && call->queue <= LastOpaqueQueue)
             std::for_each(std::reverse_iterator(next), std::reverse_iterator(call), draw);
         else

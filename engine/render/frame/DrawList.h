@@ -10,7 +10,7 @@
 
 #include "engine/render/frame/DrawWorld.h"
 #include "engine/render/frame/FrameData.h"
-#include "engine/render/frame/MaterialDraw.h"
+#include "engine/render/frame/PreparedMaterial.h"
 #include "engine/render/frame/ViewData.h"
 #include "engine/render/gpu/GpuMesh.h"
 
@@ -20,113 +20,120 @@ struct DrawFilter;
 
 constexpr int LastOpaqueQueue = 2500;
 
-/// One part of a mesh with its material, ready to be drawn.
+/// A sub-mesh with its material, ready to be drawn.
 struct DrawItem {
-    /// Leaves all open, since every member is set at once.
+    /// Initialises nothing, because VisibleSet::AddPart() sets every member.
     DrawItem() {}
 
-    MaterialDraw::Use* use;
-    /// None when it can't be lit later.
-    MaterialDraw::Use* surface;
-    /// None when it throws no shadow.
-    MaterialDraw::Use* shadow;
-    /// None for a renderer without one.
+    PreparedMaterial::Pass* pass;
+    /// Pass that writes the G-buffer for deferred shading. Null if the item doesn't use deferred shading.
+    PreparedMaterial::Pass* surface;
+    /// Pass for the shadow map. Null if the item casts no shadow.
+    PreparedMaterial::Pass* shadow;
+    /// The renderer's property block, or null.
     const ShaderValues* block;
     uint32_t vertexArray, bones;
-    /// Where its objects' places begin, and how many stand there side by side. Others wait in a row; see FrameData.
+    /// `instance`: index of the item's first instance in FrameData. `instances`: number of instances from
+    /// there on. `row`: index of the first entry in a linked list of further instances, whose data is copied
+    /// to FrameData later; see FrameData::AddToRow().
     uint32_t instance, instances, row;
     GpuMesh::Range range;
-    /// What OpenGL calls triangles, lines or points.
+    /// GL_TRIANGLES, GL_LINES, GL_LINE_STRIP or GL_POINTS.
     uint8_t mode;
     bool wideIndices, mirrored;
-    /// Its places stand beside those of others that are drawn with it.
+    /// True once the item's instances are stored next to those of equal items, to be drawn in one call.
     bool gathered;
 };
 
-/// What one view sees, in the order in which it is drawn. Neighbours with equal mesh and material are one
-/// call.
+/// The items that one view sees, in drawing order. Consecutive items with the same mesh and material become
+/// one draw call.
 class [[gnu::visibility("hidden")]] DrawList {
 public:
-    /// See render::JoinDraws().
-    static inline bool joins = true;
+    /// True to draw equal items in a single call; see render::SetInstancing().
+    static inline bool instancing = true;
 
     void Clear() { m_added.clear(); }
 
-    /// What a material adds to the order of its items: up to queue 2500 near things come first and like
-    /// materials together, above the far ones do.
-    static uint64_t OrderOf(int queue, uint32_t material) {
+    /// Returns the material's part of an item's sort key. Up to queue 2500, items are sorted from near to
+    /// far, and at similar distances by material. In higher queues, they're sorted from far to near.
+    static uint64_t SortKeyPart(int queue, uint32_t material) {
         const uint64_t order = static_cast<uint64_t>(std::clamp(queue, 0, 8191)) << QueueShift;
         return queue > LastOpaqueQueue ? order
                                        : order | static_cast<uint64_t>(material & 0x7fff) << MaterialShift;
     }
-    /// For shadows like programs and meshes stand together.
-    static uint64_t OrderOf(uint32_t program) {
+    /// Returns the shader program's part of a sort key for shadows, which are sorted by program, then by
+    /// mesh.
+    static uint64_t SortKeyPart(uint32_t program) {
         return static_cast<uint64_t>(program & 0x7fff) << MaterialShift;
     }
 
-    /// Metres: the order knows nothing nearer.
+    /// Smallest distance for sorting, in metres. Nearer items are sorted as if they were at this distance.
     static constexpr float Nearest = 0.5f;
-    /// The distance's power of two: within a step like materials stand together.
-    static uint32_t StepOf(float distance) {
+    /// Returns the distance in powers of two: 0 below one metre, 1 below two metres, 2 below four metres and
+    /// so on. Opaque items in the same step are sorted by material.
+    static uint32_t DistanceStep(float distance) {
         return std::min<uint32_t>((std::bit_cast<uint32_t>(std::max(distance, Nearest)) >> 23) - 126, 15);
     }
-    /// Where an item of that material stands in a picture.
-    static uint64_t PicturePlace(uint32_t item, uint64_t order, float distance, uint32_t mesh) {
+    /// Returns the sort key of an item in the camera's view. `order`: what SortKeyPart() returns for the
+    /// item's material.
+    static uint64_t PictureKey(uint32_t item, uint64_t order, float distance, uint32_t mesh) {
         const uint32_t bits = std::bit_cast<uint32_t>(std::max(distance, Nearest));
         if (order >= static_cast<uint64_t>(LastOpaqueQueue + 1) << QueueShift)
             return order | static_cast<uint64_t>(~bits & 0x7fffffff) << ItemBits | item;
-        return order | static_cast<uint64_t>(StepOf(distance)) << StepShift |
+        return order | static_cast<uint64_t>(DistanceStep(distance)) << StepShift |
                static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item;
     }
-    static uint64_t ShadowPlace(uint32_t item, uint64_t order, uint32_t mesh) {
+    static uint64_t ShadowKey(uint32_t item, uint64_t order, uint32_t mesh) {
         return order | static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item;
     }
     void Add(uint64_t place) { m_added.push_back(place); }
-    /// Costs next to nothing when the same was added as the last time.
+    /// Sorts the added items. This costs next to nothing if they are the same as last time.
     void Sort();
-    /// After Sort(): finds what can be drawn together, whose places then stand side by side in `data`. The
-    /// use is what the view takes of an item.
-    void Join(std::span<DrawItem> items, MaterialDraw::Use * DrawItem::*use, FrameData & data);
+    /// Combines items that can share a draw call, and stores their instances side by side in `data`. Call
+    /// Sort() first. `pass` selects the pass that this view draws, such as &DrawItem::shadow.
+    void BatchItems(std::span<DrawItem> items, PreparedMaterial::Pass* DrawItem::*pass, FrameData& data);
 
-    /// What is lit later, or all that isn't.
-    enum class Kind : uint8_t { Surfaces, Lit };
-    /// Draws the queues from `lowest` to `highest`.
-    void DrawPicture(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
-                     bool upsideDown, std::optional<Kind> kind = {}) const;
+    /// `Deferred`: items with deferred shading. `Forward`: all others.
+    enum class Kind : uint8_t { Deferred, Forward };
+    /// Draws the items in the queues from `lowest` to `highest`. If `kind` is given, draws only items of that
+    /// kind.
+    void DrawQueues(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
+                    bool upsideDown, std::optional<Kind> kind = {}) const;
     void DrawShadow(std::span<const DrawItem> items, const FrameData& data) const;
-    /// What the filter lets through. `over` is its material for plain and skinned meshes; none stands for
-    /// their own.
-    void DrawAgain(std::span<const DrawItem> items, const DrawFilter& filter,
-                   const std::array<MaterialDraw::Use*, 2>* over, const FrameData& data, bool upsideDown)
-        const;
+    /// Draws the items that match the filter. `over`: the passes of the filter's material, for plain and for
+    /// skinned meshes. If `over` is null, the items keep their own materials.
+    void DrawFiltered(std::span<const DrawItem> items, const DrawFilter& filter,
+                      const std::array<PreparedMaterial::Pass*, 2>* over, const FrameData& data,
+                      bool upsideDown) const;
 
 private:
-    /// The item's number in the lowest bits, above it what decides the order.
+    /// Layout of a sort key: the item's index is in the lowest bits, and the bits above it decide the order.
     static constexpr int ItemBits = 20;
     static constexpr uint64_t ItemMask = (1u << ItemBits) - 1;
     static constexpr int MaterialShift = 32, StepShift = 47, QueueShift = 51;
 
     std::vector<uint64_t> m_added;
-    /// In order, and what was added when it was made.
+    /// `m_order`: the sorted keys. `m_sorted`: the same keys in the order in which they were added. If the
+    /// next frame adds the same keys again, they needn't be sorted.
     std::vector<uint64_t> m_order, m_sorted;
     std::vector<uint64_t> m_spare;
 
-    /// One call to the graphics card.
+    /// One draw call: `count` instances of an item, from `instance` on.
     struct Call {
         uint32_t item, instance, count;
         int queue;
     };
     std::vector<Call> m_calls;
-    /// Puts the places of the call's items side by side.
-    static void Gather(std::span<DrawItem> items, std::span<const uint64_t> order, Call & call,
-                       FrameData & data);
+    /// Stores the instances of the call's items side by side in `data`.
+    static void GatherInstances(std::span<DrawItem> items, std::span<const uint64_t> order, Call& call,
+                                FrameData& data);
 };
 
-/// Everything that a camera's frame draws, picture and shadows, found in one go.
-class [[gnu::visibility("hidden")]] Visible {
+/// Everything that has to be drawn for a camera's frame and for its shadow map.
+class [[gnu::visibility("hidden")]] VisibleSet {
 public:
-    /// The first view is the camera's, others are the sun's. Places and bones go to `data`. Where some
-    /// renderers are named, the others count as out of view.
+    /// Finds everything that the views see. The first view is the camera's, the others are the sun's. Adds
+    /// instances and bones to `data`. If `only` isn't empty, all other renderers count as invisible.
     void Find(std::span<const View* const> views, const Lighting& lighting, FrameData& data,
               std::span<const Ref<Renderer>> only = {});
 
@@ -134,31 +141,33 @@ public:
     const DrawList& List(size_t view) const { return m_lists[view]; }
 
 private:
-    struct Part;
+    struct SharedData;
     void AddStack(const SheetStack& stack, uint32_t layers, const Frustum& frustum, const Plane& front,
                   const Lighting& lighting, FrameData& data);
-    void AddSeen(const DrawWorld& world, std::span<const DrawWorld::Seen> all, const View& own,
-                 const Lighting& lighting, FrameData& data);
-    void AddFirst(const DrawWorld& world, DrawWorld::Seen seen, uint32_t likeness, uint32_t lamps,
-                  FrameData& data);
-    void AddOther(const DrawWorld& world, DrawWorld::Seen seen, uint32_t instance, FrameData& data);
-    float NearestInPicture(const Bounds& bounds) const;
-    void AddByView(const Part& common, const Renderer& renderer, float nearest);
-    void AddParts(const Part& common, const Renderer& renderer);
-    void AddPart(const Part& common, const GpuMesh::Part& part, MaterialDraw& draw);
-    void AddDepth(const Part& common, const MaterialDraw::Ready& ready);
-    MaterialDraw* CommonShadow(const Part& common, const Renderer& renderer);
-    void MakeReady(MaterialDraw & draw, bool skinned);
-    MaterialDraw::Use* ShadowOf(MaterialDraw & draw, bool skinned);
+    void AddRenderers(const DrawWorld& world, std::span<const DrawWorld::VisibleRenderer> all,
+                      const View& own, const Lighting& lighting, FrameData& data);
+    void AddNewItem(const DrawWorld& world, DrawWorld::VisibleRenderer visible, uint32_t likeness,
+                    uint32_t lamps, FrameData& data);
+    void AddComplexRenderer(const DrawWorld& world, DrawWorld::VisibleRenderer visible, uint32_t instance,
+                            FrameData& data);
+    float NearestDistance(const Bounds& bounds) const;
+    void AddByView(const SharedData& shared, const Renderer& renderer, float nearest);
+    void AddParts(const SharedData& shared, const Renderer& renderer);
+    void AddPart(const SharedData& shared, const GpuMesh::Part& part, PreparedMaterial& prepared);
+    void AddDepthPrepass(const SharedData& shared, const PreparedMaterial::FramePasses& framePasses);
+    PreparedMaterial* SharedShadowMaterial(const SharedData& shared, const Renderer& renderer);
+    void PreparePasses(PreparedMaterial& prepared, bool skinned);
+    PreparedMaterial::Pass* FindShadowPass(PreparedMaterial& prepared, bool skinned);
 
     static constexpr size_t MostViews = 3;
-    std::vector<DrawWorld::Seen> m_room;
+    std::vector<DrawWorld::VisibleRenderer> m_storage;
     std::vector<DrawItem> m_items;
-    std::vector<MaterialDraw::Use*> m_shadows;
+    std::vector<PreparedMaterial::Pass*> m_shadows;
     DrawList m_lists[MostViews];
-    /// In metres; for the camera, whose pixels grow with the distance, at a metre from it.
+    /// Size of a pixel in each view, in metres. In the camera's view, a pixel's size grows with the distance;
+    /// this is its size at one metre.
     float m_pixelSizes[MostViews] = {};
-    /// Through the camera: across its view, and along it upright and level.
+    /// Planes through the camera that face forward, right and up, for NearestDistance().
     Plane m_axes[3];
     uint64_t m_frame = 0;
 };

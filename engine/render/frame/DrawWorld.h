@@ -19,74 +19,83 @@ class Renderer;
 class ShaderValues;
 class SheetStack;
 class Sky;
-struct MaterialDraw;
+struct PreparedMaterial;
 
-/// One drawn object, as shaders get it.
+/// Data of one drawn object, in the layout that shaders read.
 struct InstanceData {
-    /// The upper rows of its matrix.
+    /// The upper three rows of the object's world matrix.
     float world[12];
-    /// Bits of the lamps that reach it.
+    /// A bit for each lamp whose light reaches the object; see Lighting::LampsReaching().
     uint32_t lamps;
-    /// 1 when it stands in the light whatever is before the sun.
+    /// 1 if the object receives no shadows, else 0.
     uint32_t unshaded;
-    /// What its shader reads for each object; see ShaderSource::instanceValues.
+    /// The values that the shader reads for each object; see ShaderSource::instanceValues.
     float values[4];
 };
 
-/// Left, right, bottom, top, near, far; normals point inwards.
+/// The planes around a view: left, right, bottom, top, near, far. Their normals point inwards.
 using Frustum = std::array<Plane, 6>;
 
-/// The upper three rows of a matrix.
+/// Writes the upper three rows of `matrix` to `rows`, which needs room for 12 numbers.
 void WriteRows(const Matrix& matrix, float* rows);
 
-/// All that can be drawn now: enabled renderers with their bounds, and cameras, lights and skies.
+/// All enabled renderers, cameras, lights and skies. Finds out which renderers a camera sees.
 ///
-/// What stands still costs nothing from frame to frame: transforms report their moves, and bounds are looked
-/// at block by block, each block holding neighbours. Works without a graphics card. Main thread only.
+/// Objects that don't move cost nothing from frame to frame: transforms report when they move, and culling
+/// tests blocks of neighbouring objects at once. Works without a graphics card. Main thread only.
 class DrawWorld {
 public:
     static DrawWorld& Get();
 
     void Add(Renderer& renderer);
     void Remove(Renderer& renderer);
-    /// The renderer has another mesh, anchor, material or flag.
-    void NoteChange(const Renderer& renderer);
-    /// Its property block has other values.
-    void NoteBlock(const Renderer& renderer);
-    void NoteShader(const Material& material);
-    void NoteBounds(const Mesh& mesh);
-    void NoteEnd(const Mesh& mesh);
+    /// Call this when the renderer's mesh, materials, Anchor() or settings have changed.
+    void OnRendererChanged(const Renderer& renderer);
+    /// Call this when the values in the renderer's property block have changed.
+    void OnPropertyBlockChanged(const Renderer& renderer);
+    void OnShaderChanged(const Material& material);
+    void OnBoundsChanged(const Mesh& mesh);
+    void OnMeshDestroyed(const Mesh& mesh);
 
-    /// Brings the bounds of all that moved up to date. Every frame, since moves pile up until then.
-    void Refresh();
-    /// No more frames: nothing reports its moves until the next Refresh().
-    void Rest();
+    /// Updates the bounds of all renderers that have moved. Call this every frame, or MoveTracker's list of
+    /// moves keeps growing.
+    void UpdateRenderers();
+    /// Stops transforms from reporting their moves, until the next UpdateRenderers(). Call this when drawing
+    /// stops.
+    void StopTracking();
 
-    /// A renderer that stands in one or more of the views, a bit for each.
-    struct Seen {
+    /// A renderer that is visible in at least one view. `place`: its index for DrawableAt(). `views`: a bit
+    /// for each view that sees it.
+    struct VisibleRenderer {
         uint32_t place, views;
         float distance;
     };
     static constexpr size_t MostViews = 32;
-    /// After Refresh(), for at most MostViews. Distances are those of the bounds' middles to `front`. The result
-    /// stands in `room`, which is made long enough.
-    std::span<Seen> FindVisible(std::span<const Frustum> views, const Plane& front, std::vector<Seen>& room) const;
+    /// Returns the renderers that are visible in at least one of the views. Call UpdateRenderers() first, and
+    /// pass at most MostViews views. VisibleRenderer::distance is measured from the plane `front` to the
+    /// centre of the renderer's bounds. The result is stored in `storage`, which grows as needed.
+    std::span<VisibleRenderer> FindVisible(std::span<const Frustum> views, const Plane& front,
+                                           std::vector<VisibleRenderer>& storage) const;
 
-    /// What drawing looks at for each object in view: little, and side by side with its neighbours'.
-    struct Shown {
+    /// Data that drawing reads for every visible renderer. There may be thousands, so it's small and stored
+    /// side by side.
+    struct Drawable {
         const Mesh* mesh;
-        /// Of a renderer with a single material; others ask the renderer.
-        MaterialDraw* material;
-        /// None when the instance's own numbers say it all.
+        /// The renderer's material if it has exactly one. Otherwise null: read the materials from the
+        /// renderer then.
+        PreparedMaterial* material;
+        /// The renderer's property block. Null if it has none, or if InstanceData::values holds all of the
+        /// block's values.
         const ShaderValues* block;
         uint32_t layerBit;
         bool castsShadows, skinned;
-        /// Its bones may take it away from where its mesh was made.
-        bool roams = false;
-        /// An odd number of the scales above it is negative, so that its triangles run the other way.
+        /// True if bones may move the mesh out of its bounds. The bounds for culling then get a margin.
+        bool hasLooseBounds = false;
+        /// True if the world matrix mirrors the mesh (an odd number of scales is negative), which reverses
+        /// the winding of its triangles.
         bool mirrored;
     };
-    const Shown& ShownAt(size_t place) const { return m_shown[place]; }
+    const Drawable& DrawableAt(size_t place) const { return m_drawables[place]; }
     Renderer& RendererAt(size_t place) const { return *m_entries[place].renderer; }
     Bounds BoundsAt(size_t place) const {
         const Block& block = m_blocks[place / BlockSize];
@@ -96,24 +105,27 @@ public:
     }
     const InstanceData& InstanceAt(size_t place) const { return m_instances[place]; }
 
-    // In the order in which they were enabled.
+    // The next four lists are in the order in which their elements were enabled.
     std::vector<Camera*> cameras;
     std::vector<Light*> lights;
     std::vector<Sky*> skies;
     std::vector<const SheetStack*> stacks;
-    /// False for a look at the sheets alone: then all renderers count as out of view.
+    /// If false, all renderers count as invisible, so that only the sheet stacks are drawn.
     bool showsRenderers = true;
 
 private:
     struct Entry {
         Renderer* renderer;
-        /// Keeps what Shown points to.
-        std::shared_ptr<MaterialDraw> material;
-        /// Whose moves it follows, and the next entry that follows the same.
+        /// Keeps Drawable::material alive.
+        std::shared_ptr<PreparedMaterial> material;
+        /// `anchor`: index of the Anchor that the entry follows, 0 for none. `next`: the next entry with the
+        /// same anchor.
         uint32_t anchor, next;
         bool stale, moves;
     };
-    /// A transform that renderers' bounds follow; its number is its place here.
+    /// A transform that the bounds of one or more renderers follow. When it moves, MoveTracker lists its
+    /// index in `m_anchors`. `first`: the first of these renderers, as an index into `m_entries`; Entry::next
+    /// leads to the others.
     struct Anchor {
         Ref<Transform> transform;
         uint32_t first = None;
@@ -123,33 +135,36 @@ private:
         Vector3 low, high;
         bool stale;
     };
-    /// The bounds of neighbours in the table, axis by axis, and the box around them all.
+    /// Number of renderers in a Block. A block has their bounds, axis by axis, and a box around all of them.
     static constexpr size_t BlockSize = 32;
     struct alignas(16) Block {
         float centre[3][BlockSize], extents[3][BlockSize];
         Box box;
     };
-    /// Around neighbouring blocks: what lies far away is passed over by the thousand.
+    /// Number of blocks in a group. `m_groups` has a box around each group, so that culling can skip a
+    /// thousand distant renderers with a single test.
     static constexpr size_t GroupSize = 32;
 
-    void Follow(uint32_t place);
-    void Leave(uint32_t place);
-    /// Works out anew what the entry follows, too.
+    void TrackAnchor(uint32_t place);
+    void UntrackAnchor(uint32_t place);
+    /// Updates all data of an entry from its renderer, including the anchor that the entry follows.
     void Update(uint32_t place);
-    void UpdateBlock(uint32_t place);
-    void UpdatePlace(uint32_t place, const Transform& anchor);
+    void UpdateInstanceValues(uint32_t place);
+    void UpdateTransform(uint32_t place, const Transform& anchor);
     void SetBounds(size_t place, const Bounds& bounds);
-    void MarkBox(size_t place);
+    void MarkBoxStale(size_t place);
     void UpdateBoxes();
-    static void Surround(Block& block, size_t count);
+    static void UpdateBlockBox(Block& block, size_t count);
     class Planes;
-    /// Writes them from `next` on and returns the end.
-    Seen* FindInBlock(size_t number, std::span<const Planes> views, const Plane& front, Seen* next) const;
-    /// Puts neighbours beside each other, and all that moves at the end.
-    void Sort();
+    /// Writes the visible renderers of a block to `next` and returns the end of what it has written.
+    VisibleRenderer* FindInBlock(size_t number, std::span<const Planes> views, const Plane& front,
+                                 VisibleRenderer* next) const;
+    /// Sorts the renderers by position, so that each Block contains neighbours. Culling can then skip a whole
+    /// block after a single test of the box around it. Renderers that move come last.
+    void SortByPosition();
 
     std::vector<Entry> m_entries;
-    std::vector<Shown> m_shown;
+    std::vector<Drawable> m_drawables;
     std::vector<InstanceData> m_instances;
     std::vector<Block> m_blocks;
     std::vector<Box> m_groups;

@@ -10,7 +10,7 @@ namespace engine {
 
 namespace {
 
-/// The upper three rows of `a * b`, both without perspective.
+/// Writes the upper three rows of `a * b` to `rows`. Neither matrix may have a perspective.
 void WriteProduct(const Matrix& a, const Matrix& b, float* rows) {
     for (int row = 0; row < 3; ++row) {
         const float x = a.m[row], y = a.m[4 + row], z = a.m[8 + row];
@@ -22,8 +22,10 @@ void WriteProduct(const Matrix& a, const Matrix& b, float* rows) {
     }
 }
 
-/// A new store each time, so that the card may still read the last one.
-void Stream(GLenum target, uint32_t& buffer, size_t& room, const void* bytes, size_t count, size_t behind) {
+/// Uploads `count` bytes to a buffer and leaves room for `behind` more. The buffer gets new memory each time,
+/// so that the graphics card can still read the old one.
+void StreamToBuffer(GLenum target, uint32_t& buffer, size_t& room, const void* bytes, size_t count,
+                    size_t behind) {
     if (buffer == 0) gl.GenBuffers(1, &buffer);
     gl.BindBuffer(target, buffer);
     if (count + behind > room) room = (count + behind) * 2;
@@ -33,7 +35,7 @@ void Stream(GLenum target, uint32_t& buffer, size_t& room, const void* bytes, si
 
 }  // namespace
 
-void FrameData::Begin() {
+void FrameData::Clear() {
     m_instanceCount = m_rowCount = 0;
     m_bones.clear();
 }
@@ -57,12 +59,13 @@ uint32_t FrameData::AddBones(const SkinnedMeshRenderer& renderer) {
 }
 
 void FrameData::Upload() {
-    Stream(GL_ARRAY_BUFFER, m_instanceBuffer, m_instanceRoom, m_instances.data(),
-           m_instanceCount * sizeof(InstanceData), 0);
-    // The shader's block is always of full size, also for the last figure.
+    StreamToBuffer(GL_ARRAY_BUFFER, m_instanceBuffer, m_instanceRoom, m_instances.data(),
+                   m_instanceCount * sizeof(InstanceData), 0);
+    // Leave room for `MostBones` bones behind those of the last renderer: each draw call binds a range of
+    // that size, however few bones the renderer has.
     if (!m_bones.empty())
-        Stream(GL_UNIFORM_BUFFER, m_boneBuffer, m_boneRoom, m_bones.data(), m_bones.size() * sizeof(Vector4),
-               MostBones * 3 * sizeof(Vector4));
+        StreamToBuffer(GL_UNIFORM_BUFFER, m_boneBuffer, m_boneRoom, m_bones.data(),
+                       m_bones.size() * sizeof(Vector4), MostBones * 3 * sizeof(Vector4));
 }
 
 }  // namespace engine

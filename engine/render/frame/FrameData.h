@@ -11,19 +11,19 @@ namespace engine {
 
 class SkinnedMeshRenderer;
 
-/// What the graphics card gets for one camera's frame beside meshes and materials: a place for each drawn
-/// object and a matrix for each bone. Shadows and picture share them.
+/// Data that a camera's frame uploads besides meshes and materials: an InstanceData for each drawn object,
+/// and a matrix for each bone. The frame's shadow map is drawn with the same data.
 class [[gnu::visibility("hidden")]] FrameData {
 public:
     static constexpr size_t MostBones = 320;
 
     /// Empties the lists and keeps their memory.
-    void Begin();
+    void Clear();
 
     static constexpr uint32_t None = UINT32_MAX;
-    /// Where the matrices of a renderer's bones begin in their buffer, in bytes.
+    /// Adds the matrices of a renderer's bones. Returns where they begin in the bone buffer, in bytes.
     uint32_t AddBones(const SkinnedMeshRenderer& renderer);
-    /// The number of the added place.
+    /// Adds an instance and returns its index.
     uint32_t AddInstance(const InstanceData& instance, uint32_t lamps) {
         if (m_instanceCount == m_instances.size()) MakeRoom(1);
         InstanceData& added = m_instances[m_instanceCount];
@@ -31,24 +31,26 @@ public:
         added.lamps = lamps;
         return m_instanceCount++;
     }
-    /// The number that the next place gets.
-    uint32_t NextInstance() const { return m_instanceCount; }
-    /// Adds places once more, behind all others.
-    void Repeat(uint32_t first, uint32_t count) {
+    /// Returns the index that the next instance gets.
+    uint32_t InstanceCount() const { return m_instanceCount; }
+    /// Copies `count` instances, from index `first` on, to the end of the list.
+    void CopyInstances(uint32_t first, uint32_t count) {
         if (m_instanceCount + count > m_instances.size()) MakeRoom(count);
         std::copy_n(&m_instances[first], count, &m_instances[m_instanceCount]);
         m_instanceCount += count;
     }
 
-    /// An object of the world that gets its place later, side by side with equal ones. Follows another such one,
-    /// or is the first of a row.
+    /// Adds a renderer to a row: a linked list of renderers with the same mesh and material.
+    /// AddRowInstances() later stores their instances side by side. `object`: the renderer's index in
+    /// DrawWorld. `after`: the last entry of the row, or None to begin a new row. Returns the index of the
+    /// new entry.
     uint32_t AddToRow(uint32_t object, uint32_t lamps, uint32_t after) {
         if (m_rowCount == m_rows.size()) m_rows.resize(m_rowCount * 2 + 64);
         m_rows[m_rowCount] = {object, lamps, None};
         if (after != None) m_rows[after].next = m_rowCount;
         return m_rowCount++;
     }
-    void PlaceRow(uint32_t first) {
+    void AddRowInstances(uint32_t first) {
         const DrawWorld& world = DrawWorld::Get();
         for (uint32_t i = first; i != None; i = m_rows[i].next)
             AddInstance(world.InstanceAt(m_rows[i].object), m_rows[i].lamps);
@@ -65,7 +67,8 @@ private:
     };
     void MakeRoom(uint32_t count) { m_instances.resize((m_instanceCount + count) * 2); }
 
-    // Longer than what is in them, so that adding something costs nothing else.
+    // The next two lists are longer than their content, so that adding to them is cheap. `m_instanceCount`
+    // and `m_rowCount` are the lengths in use.
     std::vector<InstanceData> m_instances;
     std::vector<Waiting> m_rows;
     uint32_t m_instanceCount = 0, m_rowCount = 0;

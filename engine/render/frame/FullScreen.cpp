@@ -1,7 +1,7 @@
 #include "engine/render/frame/FullScreen.h"
 
 #include "engine/render/frame/FrameData.h"
-#include "engine/render/frame/MaterialDraw.h"
+#include "engine/render/frame/PreparedMaterial.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuMesh.h"
 #include "engine/render/gpu/GpuState.h"
@@ -12,23 +12,26 @@ namespace engine {
 
 namespace {
 
-/// Full-screen triangles have no vertices of their own.
+/// Returns a vertex array without vertices, for shaders that calculate the corners of a triangle themselves.
 uint32_t EmptyVertexArray() {
     static uint32_t array = 0;
     if (array == 0) gl.GenVertexArrays(1, &array);
     return array;
 }
 
-void DrawTriangle(const Material& material, int pass, const Texture* source, bool plainState) {
-    MaterialDraw& draw = MaterialDraw::Prepare(material, NextFrameNumber());
-    MaterialDraw::Use* use = PreparePass(draw, static_cast<size_t>(pass), false);
-    if (!use) return;
-    GiveValues(*use, nullptr);
-    if (source) GiveTexture(*use, material.MainTextureName(), source);
-    RenderState state = use->state;
+void DrawFullScreenTriangle(const Material& material, int pass, const Texture* source, bool plainState) {
+    PreparedMaterial& prepared = PreparedMaterial::Prepare(material, NextFrameNumber());
+    PreparedMaterial::Pass* preparedPass = PreparePass(prepared, static_cast<size_t>(pass), false);
+    if (!preparedPass) return;
+    UploadValues(*preparedPass, nullptr);
+    if (source) BindTexture(*preparedPass, material.MainTextureName(), source);
+    RenderState state = preparedPass->state;
     if (plainState)
-        state = {
-            .cull = 0, .write = false, .test = 0, .source = state.source, .destination = state.destination};
+        state = {.cull = 0,
+                 .depthWrite = false,
+                 .depthTest = 0,
+                 .blendSource = state.blendSource,
+                 .blendDestination = state.blendDestination};
     gpuState.Set(state);
     gpuState.BindVertexArray(EmptyVertexArray());
     gl.DrawArrays(GL_TRIANGLES, 0, 3);
@@ -37,8 +40,8 @@ void DrawTriangle(const Material& material, int pass, const Texture* source, boo
 }  // namespace
 
 void BindTarget(const RenderTexture& target, bool depth, int layer) {
-    GpuTexture& gpu = GpuTexture::UseTarget(target);
-    gpu.unmixed = gpu.staleMips = true;
+    GpuTexture& gpu = GpuTexture::PrepareTarget(target);
+    gpu.unresolved = gpu.staleMips = true;
     gpuState.BindFramebuffer(depth ? gpu.framebuffer : gpu.colourFramebuffer, target.Width(),
                              target.Height());
     if (target.Description().layers == 1) return;
@@ -50,7 +53,7 @@ void BindTarget(const RenderTexture& target, bool depth, int layer) {
 void BindTarget(const RenderTexture& target, const RenderTexture& depth) {
     BindTarget(target, true);
     gl.FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D,
-                            GpuTexture::Use(depth.Depth().Get()).name, 0);
+                            GpuTexture::Prepare(depth.Depth().Get()).name, 0);
 }
 
 void ClearTarget(const RenderTexture& target, bool colour, bool depth, Colour value, int layer) {
@@ -64,14 +67,14 @@ void ClearTarget(const RenderTexture& target, bool colour, bool depth, Colour va
     if (depth) gl.ClearBufferfv(GL_DEPTH, 0, &far);
 }
 
-const Material& CopyMaterial() {
+const Material& BlitMaterial() {
     static const Material& copy = *new Material(Shader::Find("Copy"), "Copy");
     return copy;
 }
 
 namespace {
 
-Material* MakeSmooth(const char* keyword) {
+Material* MakeAntiAliasing(const char* keyword) {
     auto* material = new Material(Shader::Find("Smooth"), "Smooth");
     material->EnableKeyword(keyword);
     return material;
@@ -79,52 +82,54 @@ Material* MakeSmooth(const char* keyword) {
 
 }  // namespace
 
-const Material& SmoothMaterial(bool scaled) {
+const Material& AntiAliasingMaterial(bool scaled) {
     static const Material &plain = *new Material(Shader::Find("Smooth"), "Smooth"),
-                          &scales = *MakeSmooth("_SCALED");
+                          &scales = *MakeAntiAliasing("_SCALED");
     return scaled ? scales : plain;
 }
 
-const Material& LightMaterial() {
+const Material& DeferredLightMaterial() {
     static const Material& light = *new Material(Shader::Find("LitPicture"), "LitPicture");
     return light;
 }
 
 void DrawFullScreen(const Texture* source, const RenderTexture& target, const Material& material, int pass,
                     const Rectangle* part) {
-    // Before the target is bound: reading may mix samples first.
-    GpuTexture::Use(source);
+    // Prepare the source before binding the target, because resolving the source's samples may bind other
+    // framebuffers.
+    GpuTexture::Prepare(source);
     BindTarget(target, false);
     if (part)
         gpuState.SetViewport(static_cast<int>(part->x), static_cast<int>(part->y),
                              static_cast<int>(part->width), static_cast<int>(part->height));
-    DrawTriangle(material, pass, source, true);
+    DrawFullScreenTriangle(material, pass, source, true);
 }
 
-void DrawJoined(const Texture* world, const Asset<RenderTexture>& front, const RenderTexture& target) {
-    static Material& join = *MakeSmooth("_JOIN");
+void DrawWorldAndUi(const Texture* world, const Asset<RenderTexture>& front, const RenderTexture& target) {
+    static Material& join = *MakeAntiAliasing("_JOIN");
     static const PropertyName place("_FrontTex");
     join.SetTexture(place, front);
     DrawFullScreen(world, target, join);
 }
 
 void DrawBackground(const Material& material, const Texture* source) {
-    DrawTriangle(material, 0, source, false);
+    DrawFullScreenTriangle(material, 0, source, false);
 }
 
 void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material, size_t subMesh, int pass) {
-    MaterialDraw& draw = MaterialDraw::Prepare(material, NextFrameNumber());
-    MaterialDraw::Use* use = PreparePass(draw, static_cast<size_t>(pass), false);
-    const GpuMesh& gpu = GpuMesh::Use(mesh);
-    if (!use || subMesh >= gpu.parts.size() || gpu.parts[subMesh].highest >= mesh.VertexCount()) return;
+    PreparedMaterial& prepared = PreparedMaterial::Prepare(material, NextFrameNumber());
+    PreparedMaterial::Pass* preparedPass = PreparePass(prepared, static_cast<size_t>(pass), false);
+    const GpuMesh& gpu = GpuMesh::Prepare(mesh);
+    if (!preparedPass || subMesh >= gpu.parts.size() || gpu.parts[subMesh].highest >= mesh.VertexCount())
+        return;
     static FrameData& data = *new FrameData;
-    data.Begin();
+    data.Clear();
     InstanceData instance{};
     WriteRows(place, instance.world);
     data.AddInstance(instance, 0);
     data.Upload();
-    GiveValues(*use, nullptr);
-    gpuState.Set(use->state);
+    UploadValues(*preparedPass, nullptr);
+    gpuState.Set(preparedPass->state);
     gpuState.BindVertexArray(gpu.vertexArray);
     gl.BindVertexBuffer(InstanceBinding, data.InstanceBuffer(), 0, sizeof(InstanceData));
     const GpuMesh::Part& part = gpu.parts[subMesh];
@@ -140,7 +145,7 @@ uint64_t NextFrameNumber() {
 
 void DrawTexture(const Asset<Texture>& source, const Asset<RenderTexture>& target) {
     const Asset<RenderTexture>& destination = target ? target : Screen();
-    if (destination && gl.DrawArrays) DrawFullScreen(source.Get(), *destination, CopyMaterial());
+    if (destination && gl.DrawArrays) DrawFullScreen(source.Get(), *destination, BlitMaterial());
 }
 
 void DrawTexture(const Asset<Texture>& source, const Asset<RenderTexture>& target, Material& material,

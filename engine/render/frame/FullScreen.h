@@ -8,33 +8,37 @@ namespace engine {
 
 class Mesh;
 
-/// Makes the texture the one that is drawn into, with its depth or without.
+/// Makes `target` the texture that is drawn into, with or without its depth buffer.
 void BindTarget(const RenderTexture& target, bool depth, int layer = 0);
-/// With the depth of another texture of its size.
+/// Makes `target` the texture that is drawn into, with the depth buffer of another texture of the same size.
 void BindTarget(const RenderTexture& target, const RenderTexture& depth);
-/// Binds it, too.
+/// Binds the texture and clears its colour, its depth, or both.
 void ClearTarget(const RenderTexture& target, bool colour, bool depth, Colour value, int layer = 0);
 
-/// Covers the target, or a part of it in pixels, through a pass of the material. The source becomes the
-/// shader's main texture. No depth test and no culling; the pass says how it blends.
+/// Draws over the whole target, or over `part` of it (in pixels), with a pass of the material. `source`
+/// becomes the shader's main texture. There is no depth test and no culling; the pass decides how colours are
+/// blended.
 void DrawFullScreen(const Texture* source, const RenderTexture& target, const Material& material,
                     int pass = 0, const Rectangle* part = nullptr);
-/// Draws a picture as it is.
-const Material& CopyMaterial();
-/// Draws a picture with smoother edges; `scaled` when it isn't as large as its target.
-const Material& SmoothMaterial(bool scaled);
-/// Does the same to the world and puts what stands before it on top, laid out as WindowPicture wants it.
-void DrawJoined(const Texture* world, const Asset<RenderTexture>& front, const RenderTexture& target);
-/// Lights surfaces that have waited for it.
-const Material& LightMaterial();
+/// Returns a material that copies its main texture unchanged.
+const Material& BlitMaterial();
+/// Returns a material that copies its main texture and smooths jagged edges (anti-aliasing). `scaled`: true
+/// if texture and target differ in size.
+const Material& AntiAliasingMaterial(bool scaled);
+/// Draws `world` with anti-aliasing, and then the UI (`front`) over it. The pixels get the layout that
+/// WindowPicture::combine requires.
+void DrawWorldAndUi(const Texture* world, const Asset<RenderTexture>& front, const RenderTexture& target);
+/// Returns the material that calculates the light in deferred shading.
+const Material& DeferredLightMaterial();
 
-/// Covers what is already bound, with the pass's own depth test: for the sky, and for light.
+/// Draws the material over the whole bound target. Unlike DrawFullScreen(), this uses the depth test of the
+/// material's pass. Used for the sky and for deferred shading.
 void DrawBackground(const Material& material, const Texture* source = nullptr);
 
-/// One part of a mesh into what is bound, outside the draw list.
+/// Draws a sub-mesh into the bound target immediately, without a draw list.
 void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material, size_t subMesh, int pass);
 
-/// For MaterialDraw::Prepare(): another one each time.
+/// Returns a new number for PreparedMaterial::Prepare() at each call.
 uint64_t NextFrameNumber();
 
 }  // namespace engine

@@ -4,9 +4,10 @@
 
 namespace engine {
 
-/// The settings that this frame is drawn by; never none.
+/// Returns the pipeline settings of the current frame, which are the built-in ones if no others were set.
 const PipelineSettings& LivePipeline();
-/// At the start of a frame: settings that were set since the last one become the live ones.
-void SwitchPipeline();
+/// Applies the settings that were last passed to PipelineSettings::SetCurrent(). Call this at the start of a
+/// frame.
+void ApplyPipelineSettings();
 
 }  // namespace engine

@@ -14,13 +14,16 @@ namespace engine {
 
 namespace {
 
-/// Things this far towards the sun still throw shadows into the picture.
+/// The sun's view begins this many metres in front of the area that the shadow map covers, because objects
+/// there can cast shadows into the area.
 constexpr float CasterDistance = 80;
-/// The near view's part of the distance: faces and hands are drawn five times as fine as houses.
+/// Share of the shadow distance that the near part of the shadow map covers. Shadows there, such as those of
+/// faces and hands, have five times the detail of distant ones.
 constexpr float NearPart = 0.2f;
-/// The corners of the view are farther away than its middle.
+/// Factor by which the far part of the shadow map reaches beyond the shadow distance, because the corners of
+/// the camera's view are farther away than its centre.
 constexpr float FarReach = 1.2f;
-/// Metres that the camera may go while the far view stays.
+/// Metres that the camera can move before the far part of the shadow map is drawn again.
 constexpr float FarMargin = 1;
 
 Matrix SunProjection(float radius, float depth) {
@@ -31,13 +34,14 @@ Matrix SunProjection(float radius, float depth) {
     return m;
 }
 
-/// A sphere around what the camera sees up to `distance`. Its size stays the same while the camera turns, so
-/// that the shadows' edges keep still.
-void AroundView(const View& camera, float distance, Vector3& centre, float& radius) {
+/// Calculates a sphere around what the camera sees up to `distance`. Its size stays the same when the camera
+/// turns, so that the edges of shadows don't flicker.
+void CalculateViewSphere(const View& camera, float distance, Vector3& centre, float& radius) {
     const float wide = 1 / camera.projection.m[0], high = 1 / camera.projection.m[5];
     const float spread = wide * wide + high * high;
     const float near = camera.nearPlane;
-    // Where the distances to the near and the far corners are equal, unless that lies beyond the far ones.
+    // Put the centre at the same distance from the near and the far corners of the view, but no farther ahead
+    // than the far corners.
     const float ahead = std::min((near + distance) * 0.5f * (1 + spread), distance);
     radius = std::sqrt((distance - ahead) * (distance - ahead) + spread * distance * distance);
     const Vector3 forward{camera.view.m[2], camera.view.m[6], camera.view.m[10]};
@@ -52,50 +56,50 @@ void ShadowMap::MakeTexture(int size) {
     m_texture = Asset<RenderTexture>::Make(
         TextureDescription{.width = size, .height = size, .format = TextureFormat::Depth, .layers = Parts},
         "Shadow");
-    const GpuTexture& gpu = GpuTexture::Use(m_texture.Get());
-    gpuState.TakeTexture(gpu.target, gpu.name);
+    const GpuTexture& gpu = GpuTexture::Prepare(m_texture.Get());
+    gpuState.BindForUpdate(gpu.target, gpu.name);
     gl.TexParameteri(gpu.target, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
     gl.TexParameteri(gpu.target, GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL);
     gl.TexParameteri(gpu.target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
     gl.TexParameteri(gpu.target, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
 }
 
-size_t ShadowMap::Place(const View& camera, const Lighting& lighting, float distance, int size) {
+size_t ShadowMap::PlaceSunViews(const View& camera, const Lighting& lighting, float distance, int size) {
     m_strength = 0;
     if (m_size != size) MakeTexture(size);
     const Light* sun = lighting.sun;
     if (!sun || !sun->shadows || sun->shadowStrength <= 0 || distance <= 0) return 0;
     m_strength = sun->shadowStrength;
     distance = std::min(distance, camera.farPlane);
-    const Quaternion turn = sun->Transform().Rotation();
+    const Quaternion rotation = sun->Transform().Rotation();
     Vector3 centre;
     float radius = 0;
-    AroundView(camera, distance * NearPart, centre, radius);
-    PlacePart(0, turn, centre, radius);
+    CalculateViewSphere(camera, distance * NearPart, centre, radius);
+    PlacePart(0, rotation, centre, radius);
 
-    const Far far{camera.position, turn, distance * FarReach, camera.casters};
+    const Far far{camera.position, rotation, distance * FarReach, camera.casters};
     if (--m_framesLeft > 0 && far.IsLike(m_far)) return 1;
     m_far = far;
     m_framesLeft = Limits().farShadowFrames;
-    // Around the camera, so that it holds wherever that turns to.
-    PlacePart(1, turn, far.centre, far.distance + FarMargin);
+    // Put the camera at the centre, so that the far part stays valid when the camera turns.
+    PlacePart(1, rotation, far.centre, far.distance + FarMargin);
     return 2;
 }
 
 bool ShadowMap::Far::IsLike(const Far& other) const {
-    return (centre - other.centre).SquaredLength() < FarMargin * FarMargin && turn == other.turn &&
+    return (centre - other.centre).SquaredLength() < FarMargin * FarMargin && rotation == other.rotation &&
            distance == other.distance && casters == other.casters;
 }
 
-void ShadowMap::PlacePart(size_t part, const Quaternion& turn, Vector3 centre, float radius) {
-    // Moves in whole texels only.
+void ShadowMap::PlacePart(size_t part, const Quaternion& rotation, Vector3 centre, float radius) {
+    // Move the sun's view in whole texels only, so that the edges of shadows don't flicker.
     const float texel = 2 * radius / static_cast<float>(m_size);
-    Vector3 inSun = turn.Inverse() * centre;
+    Vector3 inSun = rotation.Inverse() * centre;
     inSun.x = std::floor(inSun.x / texel) * texel;
     inSun.y = std::floor(inSun.y / texel) * texel;
     View& view = m_parts[part].view;
-    view.position = turn * inSun - turn * Vector3::Forward() * (radius + CasterDistance);
-    view.view = Matrix::Place(view.position, turn, Vector3::One()).Inverse();
+    view.position = rotation * inSun - rotation * Vector3::Forward() * (radius + CasterDistance);
+    view.view = Matrix::Compose(view.position, rotation, Vector3::One()).Inverse();
     view.projection = SunProjection(radius, 2 * radius + CasterDistance);
     view.width = view.height = m_size;
     Matrix toTexture;  // from -1..1 to 0..1
@@ -104,24 +108,25 @@ void ShadowMap::PlacePart(size_t part, const Quaternion& turn, Vector3 centre, f
     m_parts[part].matrix = toTexture * view.projection * view.view;
 }
 
-void ShadowMap::Draw(size_t parts, const Visible& visible, const FrameData& data) {
+void ShadowMap::Draw(size_t parts, const VisibleSet& visible, const FrameData& data) {
     for (size_t part = 0; part < parts; ++part) {
-        // A layer each, since drivers that draw on the processor take long to clear a part of a picture.
+        // Each part of the shadow map has its own texture layer, because software renderers take long to
+        // clear only a region of a texture.
         ClearTarget(*m_texture, false, true, {}, static_cast<int>(part));
-        UploadViewData(DataOf(m_parts[part].view, {}));
+        UploadViewData(MakeViewData(m_parts[part].view, {}));
         visible.List(part + 1).DrawShadow(visible.Items(), data);
     }
 }
 
-void ShadowMap::Publish() const {
+void ShadowMap::SetGlobalTexture() const {
     static const PropertyName name("_ShadowTexture");
     ShaderGlobals().SetTexture(name, m_texture);
 }
 
-void ShadowMap::Describe(ViewData& data) const {
+void ShadowMap::FillViewData(ViewData& data) const {
     const auto texel = 1 / static_cast<float>(std::max(m_size, 1));
     for (size_t part = 0; part < Parts; ++part) {
-        // Both parts look along the same axes: only their scales and places differ.
+        // Both parts of the shadow map share `sunAxes`, because only their scales and positions differ.
         const float* m = m_parts[part].matrix.m;
         float scales[3];
         for (size_t i = 0; i < 3; ++i) {

@@ -5,21 +5,22 @@
 
 namespace engine {
 
-/// The sun's view of what a camera sees: the texture that tells lit from shaded.
+/// The sun's shadow map for one camera. It has two parts (cascades): a detailed one for the camera's
+/// surroundings, and a coarse one for everything up to the shadow distance.
 class [[gnu::visibility("hidden")]] ShadowMap {
 public:
     static constexpr size_t Parts = 2;
 
-    /// Places the sun's views around what the camera sees, and answers how many of them have to be drawn:
-    /// none when there is no shadow to throw, the near one alone while the far one is still good.
-    size_t Place(const View& camera, const Lighting& lighting, float distance, int size);
-    /// What is near, and all that has shadows.
+    /// Places the sun's views around what the camera sees. Returns how many parts have to be drawn: 0 if
+    /// there are no shadows, 1 (the near part) while the far part is still valid, otherwise 2.
+    size_t PlaceSunViews(const View& camera, const Lighting& lighting, float distance, int size);
+    /// Returns the sun's view for a part: 0 is the near one, 1 the far one.
     const View& PartView(size_t part) const { return m_parts[part].view; }
-    void Draw(size_t parts, const Visible& visible, const FrameData& data);
-    /// What shaders need to know of it.
-    void Describe(ViewData & data) const;
-    /// Makes it the shadow texture that shaders see.
-    void Publish() const;
+    void Draw(size_t parts, const VisibleSet& visible, const FrameData& data);
+    /// Writes to `data` what shaders have to know about the shadow map.
+    void FillViewData(ViewData& data) const;
+    /// Makes shaders read this shadow map.
+    void SetGlobalTexture() const;
 
 private:
     struct Part {
@@ -27,27 +28,29 @@ private:
         Matrix matrix;
     };
     void MakeTexture(int size);
-    /// What decides the far view.
+    /// The values that the far part of the shadow map depends on. It's drawn again when one of them has
+    /// changed, but small moves of `centre` don't count.
     struct Far {
         Vector3 centre;
-        Quaternion turn;
+        Quaternion rotation;
         float distance = 1;
         uint32_t casters = 0;
 
         bool IsLike(const Far& other) const;
     };
-    void PlacePart(size_t part, const Quaternion& turn, Vector3 centre, float radius);
+    void PlacePart(size_t part, const Quaternion& rotation, Vector3 centre, float radius);
 
     Asset<RenderTexture> m_texture;
     Part m_parts[Parts];
     float m_strength = 0;
     int m_size = 0;
-    /// As it was drawn last, and for how many frames it is good.
+    /// `m_far`: the values for which the far part was last drawn. `m_framesLeft`: number of frames until the
+    /// far part is drawn again even if these values stay the same.
     Far m_far;
     int m_framesLeft = 0;
 };
 
-/// Gives the shaders the camera's or the sun's data.
+/// Uploads the data of a camera's or the sun's view for the shaders.
 void UploadViewData(const ViewData& data);
 
 }  // namespace engine

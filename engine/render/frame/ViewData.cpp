@@ -11,21 +11,23 @@ namespace engine {
 
 namespace {
 
-// 1.0 in a light's intensity fills white surfaces at noon; the shaders count in light that leaves a surface.
+// Factors that convert Light::intensity to the shaders' unit: the light that leaves a white surface. With
+// these factors, white surfaces look white at noon if the sun's intensity is 1.
 constexpr float SunStrength = 2.6f;
 constexpr float LampStrength = 2.6f;
 
-/// Colours are chosen on the screen; light adds up as light.
-float ToLight(float screen) { return std::pow(std::max(screen, 0.0f), 2.2f); }
-Vector4 ToLight(Colour colour, float strength, float w) {
-    return {ToLight(colour.r) * strength, ToLight(colour.g) * strength, ToLight(colour.b) * strength, w};
+/// Converts a colour value from gamma to linear: colours are chosen as they look on the screen, but only
+/// linear light can be added up.
+float ToLinear(float screen) { return std::pow(std::max(screen, 0.0f), 2.2f); }
+Vector4 ToLinear(Colour colour, float strength, float w) {
+    return {ToLinear(colour.r) * strength, ToLinear(colour.g) * strength, ToLinear(colour.b) * strength, w};
 }
 
-ViewData::Lamp DataOfLamp(const Light& light, Vector3 place, float share) {
+ViewData::Lamp MakeLampData(const Light& light, Vector3 position, float share) {
     const float range = std::max(light.range, 0.01f);
     ViewData::Lamp lamp;
-    lamp.place = {place.x, place.y, place.z, 1 / (range * range)};
-    lamp.colour = ToLight(light.colour, light.intensity * LampStrength * share, -1);
+    lamp.place = {position.x, position.y, position.z, 1 / (range * range)};
+    lamp.colour = ToLinear(light.colour, light.intensity * LampStrength * share, -1);
     if (light.kind == LightKind::Spot) {
         const float half = light.angle * 0.5f * DegreesToRadians;
         const float edge = std::cos(half), steepness = 1 / std::max(std::cos(half * 0.7f) - edge, 1e-4f);
@@ -39,7 +41,7 @@ ViewData::Lamp DataOfLamp(const Light& light, Vector3 place, float share) {
 
 }  // namespace
 
-Frustum PlanesOf(const Matrix& m) {
+Frustum ExtractFrustum(const Matrix& m) {
     const auto row = [&](int i) { return Vector4{m.m[i], m.m[4 + i], m.m[8 + i], m.m[12 + i]}; };
     const Vector4 w = row(3);
     Frustum planes;
@@ -51,7 +53,7 @@ Frustum PlanesOf(const Matrix& m) {
     return planes;
 }
 
-void Lighting::Choose(Vector3 viewer) {
+void Lighting::ChooseLights(Vector3 viewer) {
     sun = nullptr;
     lampCount = 0;
     std::array<float, ViewData::MostLamps> worth{};
@@ -61,10 +63,10 @@ void Lighting::Choose(Vector3 viewer) {
             if (!sun || light->intensity > sun->intensity) sun = light;
             continue;
         }
-        const Vector3 place = light->Transform().Position();
-        const float distance = std::max(0.0f, Distance(place, viewer) - light->range);
+        const Vector3 position = light->Transform().Position();
+        const float distance = std::max(0.0f, Distance(position, viewer) - light->range);
         const float value = light->intensity * light->range / (1 + distance * distance);
-        // Kept in order of worth; the least gives way.
+        // Keep the list sorted by worth. If it's full, the lamp with the lowest worth drops out.
         size_t at = lampCount;
         while (at > 0 && worth[at - 1] < value) --at;
         if (lampCount == lamps.size()) mostLeftOut = std::max(mostLeftOut, std::min(value, worth.back()));
@@ -76,7 +78,7 @@ void Lighting::Choose(Vector3 viewer) {
             worth[i] = worth[i - 1];
         }
         lamps[at] = light;
-        places[at] = place;
+        places[at] = position;
         worth[at] = value;
     }
     constexpr float Full = 1.3f;
@@ -84,7 +86,7 @@ void Lighting::Choose(Vector3 viewer) {
         shares[i] = std::clamp((worth[i] - mostLeftOut) / ((Full - 1) * mostLeftOut + 1e-9f), 0.0f, 1.0f);
 }
 
-uint32_t Lighting::Reaching(const Bounds& bounds) const {
+uint32_t Lighting::LampsReaching(const Bounds& bounds) const {
     uint32_t bits = 0;
     for (size_t i = 0; i < lampCount; ++i) {
         const Vector3 d = places[i] - bounds.centre;
@@ -96,7 +98,7 @@ uint32_t Lighting::Reaching(const Bounds& bounds) const {
     return bits;
 }
 
-ViewData DataOf(const View& view, const Lighting& lighting) {
+ViewData MakeViewData(const View& view, const Lighting& lighting) {
     ViewData data;
     data.view = view.view;
     data.projection = view.projection;
@@ -115,7 +117,7 @@ ViewData DataOf(const View& view, const Lighting& lighting) {
     if (lighting.sun) {
         const Vector3 towards = -lighting.sun->Transform().Forward();
         data.sunDirection = {towards.x, towards.y, towards.z, 0};
-        data.sunColour = ToLight(lighting.sun->colour, lighting.sun->intensity * SunStrength, 1);
+        data.sunColour = ToLinear(lighting.sun->colour, lighting.sun->intensity * SunStrength, 1);
     } else {
         data.sunDirection = {0, 1, 0, 0};
     }
@@ -125,13 +127,13 @@ ViewData DataOf(const View& view, const Lighting& lighting) {
         return new Plain;
     }();
     const Sky& sky = skies.empty() ? plain : *skies.front();
-    data.zenithColour = ToLight(sky.zenith, 1, sky.exposure);
-    data.horizonColour = ToLight(sky.horizon, 1, sky.light);
-    data.groundColour = ToLight(sky.ground, 1, sky.cloudiness);
-    data.glowColour = ToLight(sky.glow, 1, 0);
-    data.cloudColour = ToLight(sky.clouds, 1, static_cast<float>(lighting.lampCount));
+    data.zenithColour = ToLinear(sky.zenith, 1, sky.exposure);
+    data.horizonColour = ToLinear(sky.horizon, 1, sky.light);
+    data.groundColour = ToLinear(sky.ground, 1, sky.cloudiness);
+    data.glowColour = ToLinear(sky.glow, 1, 0);
+    data.cloudColour = ToLinear(sky.clouds, 1, static_cast<float>(lighting.lampCount));
     for (size_t i = 0; i < lighting.lampCount; ++i)
-        data.lamps[i] = DataOfLamp(*lighting.lamps[i], lighting.places[i], lighting.shares[i]);
+        data.lamps[i] = MakeLampData(*lighting.lamps[i], lighting.places[i], lighting.shares[i]);
     return data;
 }
 

@@ -11,7 +11,7 @@ namespace engine {
 class Camera;
 class Light;
 
-/// The block CameraBlock of content/shaders/Common.glsl, member by member.
+/// The uniform block CameraBlock in content/shaders/Common.glsl, which must have the same members.
 struct ViewData {
     struct Lamp {
         Vector4 place, colour, direction;
@@ -25,36 +25,40 @@ struct ViewData {
     Lamp lamps[MostLamps];
 };
 
-/// Where a picture is taken from: a camera's own view, one face of a cube, or the sun's.
+/// A point of view for drawing: a camera's, that of one face of a cube texture, or the sun's.
 struct View {
     Matrix view, projection;
     Vector3 position;
     float nearPlane = 0.3f, farPlane = 1000;
-    /// What is seen, and what throws shadows.
+    /// Masks with a bit for each layer. `layers`: the layers that are drawn. `casters`: the layers that cast
+    /// shadows.
     uint32_t layers = UINT32_MAX, casters = UINT32_MAX;
     int width = 0, height = 0;
     bool upsideDown = false;
-    /// Each pixel has the colour of one thing, whatever the pipeline says: its reader takes numbers from it.
+    /// True for the faces of cube textures. They're drawn at full size and without multisampling, whatever
+    /// the pipeline settings say: their pixels may contain numbers instead of colours, which mustn't be
+    /// mixed.
     bool exact = false;
 };
 
-Frustum PlanesOf(const Matrix& viewProjection);
+Frustum ExtractFrustum(const Matrix& viewProjection);
 
-/// The sun and the sixteen lamps that matter most to a view.
+/// The lights of a view: the sun, and up to sixteen lamps, chosen by intensity, range and distance.
 struct Lighting {
     const Light* sun = nullptr;
     std::array<const Light*, ViewData::MostLamps> lamps{};
     std::array<Vector3, ViewData::MostLamps> places{};
-    /// 0 to 1: a lamp that comes into the list or leaves it gives no light in that moment.
+    /// Brightness factor of each lamp, from 0 to 1. It's below 1 for lamps that are about to drop out of the
+    /// list or have just come in, so that no lamp appears or disappears suddenly.
     std::array<float, ViewData::MostLamps> shares{};
     size_t lampCount = 0;
 
-    void Choose(Vector3 viewer);
-    /// A bit for each lamp that reaches into the box.
-    uint32_t Reaching(const Bounds& bounds) const;
+    void ChooseLights(Vector3 viewer);
+    /// Returns a bit for each lamp whose light reaches into the box.
+    uint32_t LampsReaching(const Bounds& bounds) const;
 };
 
-/// All but the shadow's matrix.
-ViewData DataOf(const View& view, const Lighting& lighting);
+/// Returns the data of a view for shaders, except for the shadow map; see ShadowMap::FillViewData().
+ViewData MakeViewData(const View& view, const Lighting& lighting);
 
 }  // namespace engine

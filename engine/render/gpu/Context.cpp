@@ -36,7 +36,7 @@ struct Discarded {
 std::mutex g_discardedMutex;
 std::vector<Discarded> g_discarded;
 
-/// Compilers' messages are left out: they stand in the shader's log.
+/// Reports errors of the driver, except those of shader compilers, which are in the shader's log.
 void GL_APIENTRY OnMessage(GLenum source, GLenum, GLuint, GLenum, GLsizei length, const GLchar* text,
                            const void*) {
     if (source == GL_DEBUG_SOURCE_SHADER_COMPILER) return;
@@ -44,7 +44,7 @@ void GL_APIENTRY OnMessage(GLenum source, GLenum, GLuint, GLenum, GLsizei length
     if (g_errorHandler)
         g_errorHandler(message);
     else
-        LogError("Graphics error: {0}", message);
+        LogError("Error from the graphics driver: {0}", message);
 }
 
 int Limit(GLenum name) {
@@ -53,7 +53,7 @@ int Limit(GLenum name) {
     return value;
 }
 
-/// Needs no window system: the driver draws into textures only.
+/// An OpenGL context without a window system, which can only draw into textures.
 class DisplaylessContext final : public GpuContext {
 public:
     DisplaylessContext() {
@@ -62,14 +62,15 @@ public:
         if (!getDisplay) throw std::runtime_error("EGL 1.5 is missing");
         m_display = getDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr);
         if (!MakeContext()) {
-            // As with a window, the processor draws where a card is too old.
+            // The graphics card may be too old. Try software rendering, as WindowContext does.
             eglTerminate(m_display);
             setenv("LIBGL_ALWAYS_SOFTWARE", "1", 0);
-            if (!MakeContext()) throw std::runtime_error("The graphics driver has no OpenGL ES 3.2");
-            LogWarning("The graphics card has no OpenGL ES 3.2, so the processor draws");
+            if (!MakeContext()) throw std::runtime_error("The graphics driver doesn't support OpenGL ES 3.2");
+            LogWarning("The graphics card doesn't support OpenGL ES 3.2, so the client renders in software");
         }
-        Begin([](const char* name) { return reinterpret_cast<void*>(eglGetProcAddress(name)); });
-        // So tests learn which call was wrong. Not in a window: there, drivers may work on another thread.
+        InitOpenGl([](const char* name) { return reinterpret_cast<void*>(eglGetProcAddress(name)); });
+        // Report errors during the faulty call, so that tests can tell which one it was. WindowContext
+        // doesn't do this, because the driver then couldn't work on another thread.
         gl.Enable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
     }
 
@@ -100,11 +101,11 @@ private:
 };
 
 void SetIcon(SDL_Window* window, const std::string& file) {
-    Guarded(file, [&] {
+    CatchAndLog(file, [&] {
         const DecodedPicture icon = DecodePicture(files::Read(file));
         const int stride = icon.width * 4;
         std::vector<std::byte> pixels(icon.pixels.size());
-        // The library begins with the top row.
+        // Reverse the rows, because SDL expects the top row first.
         CopyUpright(icon.pixels.data(), icon.width, icon.height, static_cast<size_t>(stride),
                     {.flipped = true}, pixels.data());
         SDL_Surface* const surface = SDL_CreateRGBSurfaceWithFormatFrom(
@@ -119,11 +120,11 @@ public:
     WindowContext(int width, int height, const std::string& title, const std::string& icon) {
         SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, "1");
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
-        // Wayland's library tells the terminal when it misses this folder.
+        // Don't try Wayland if XDG_RUNTIME_DIR isn't set: its library would print an error to the terminal.
         if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,kmsdrm,offscreen");
         if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
             throw std::runtime_error(std::string("No display for a window: ") + SDL_GetError());
-        // Where there is nothing to show it on, the library makes a window that nobody sees.
+        // If there is no display, SDL creates an invisible window instead of failing.
         const std::string driver = SDL_GetCurrentVideoDriver();
         if (driver == "offscreen" || driver == "dummy")
             throw std::runtime_error("There is no display for a window; --headless runs without one");
@@ -131,25 +132,28 @@ public:
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
         if (const std::string reason = MakeWindow(width, height, title); !m_context) {
-            // A card may be too old for it. Then the processor draws, where the driver knows how.
+            // The graphics card may be too old. Try software rendering, if the driver has that.
             setenv("LIBGL_ALWAYS_SOFTWARE", "1", 0);
             MakeWindow(width, height, title);
-            if (!m_context) throw std::runtime_error("The window has no OpenGL ES 3.2: " + reason);
-            LogWarning("The graphics card has no OpenGL ES 3.2, so the processor draws: {0}", reason);
+            if (!m_context) throw std::runtime_error("Can't create a window with OpenGL ES 3.2: " + reason);
+            LogWarning(
+                "The graphics card doesn't support OpenGL ES 3.2, so the client renders in software: {0}",
+                reason);
         }
         SetIcon(m_window, icon);
         SDL_GL_SetSwapInterval(1);
-        XWindow::QuitWithDisplay(m_window);
-        Begin(&SDL_GL_GetProcAddress);
+        XWindow::SetErrorHandlers(m_window);
+        InitOpenGl(&SDL_GL_GetProcAddress);
         const std::string renderer = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
         if (!renderer.starts_with("llvmpipe") && !renderer.starts_with("softpipe")) return;
-        if (auto window = XWindow::Of(m_window)) m_presenter = std::make_unique<Presenter>(std::move(window));
-        LimitToProcessor();
+        if (auto window = XWindow::FromSdlWindow(m_window))
+            m_presenter = std::make_unique<Presenter>(std::move(window));
+        AdaptToSoftwareRendering();
     }
 
     SDL_Window* Window() const override { return m_window; }
-    bool HasViewers() const override {
-        // Without their display, drivers end the process or never come back.
+    bool IsWindowVisible() const override {
+        // Don't draw after the display is gone, because drivers would then end the process or hang.
         return !XWindow::IsDisplayGone() &&
                !(SDL_GetWindowFlags(m_window) & (SDL_WINDOW_MINIMIZED | SDL_WINDOW_HIDDEN));
     }
@@ -164,19 +168,20 @@ public:
                            GL_COLOR_BUFFER_BIT, GL_NEAREST);
         SDL_GL_SwapWindow(m_window);
     }
-    bool JoinsPictures() const override { return m_presenter != nullptr; }
-    void PassOn() override {
-        if (m_presenter) m_presenter->PassOn();
+    bool DrawsUiSeparately() const override { return m_presenter != nullptr; }
+    void FinishShowing() override {
+        if (m_presenter) m_presenter->FinishShowing();
     }
-    bool Busy() override { return m_presenter && m_presenter->Busy(); }
+    bool IsFramePending() override { return m_presenter && m_presenter->IsFramePending(); }
 
 private:
-    /// Without a context there is no window either, but the reason.
+    /// Creates the window and its OpenGL context, and returns an empty text. If that fails, creates neither
+    /// and returns the reason.
     std::string MakeWindow(int width, int height, const std::string& title) {
         m_window =
             SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
                              SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
-        // Who drags an edge too far would lose the window.
+        // Without a minimum size, users could shrink the window until they can't find it any more.
         if (m_window) SDL_SetWindowMinimumSize(m_window, 160, 90);
         if (m_window) m_context = SDL_GL_CreateContext(m_window);
         if (m_context) return "";
@@ -201,10 +206,10 @@ std::unique_ptr<GpuContext> GpuContext::WithoutDisplay() { return std::make_uniq
 
 void GpuContext::SetErrorHandler(ErrorHandler handler) { g_errorHandler = std::move(handler); }
 
-void GpuContext::Begin(void* (*find)(const char* name)) {
+void GpuContext::InitOpenGl(void* (*find)(const char* name)) {
     gl.Load(find);
     gl.Enable(GL_DEBUG_OUTPUT);
-    // Else drivers put together notes that nobody reads.
+    // Turn off all messages except errors, or the driver would waste time on texts that nobody reads.
     gl.DebugMessageControl(GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE, 0, nullptr, GL_FALSE);
     gl.DebugMessageControl(GL_DONT_CARE, GL_DEBUG_TYPE_ERROR, GL_DONT_CARE, 0, nullptr, GL_TRUE);
     gl.DebugMessageCallback(&OnMessage, nullptr);
@@ -217,19 +222,22 @@ void GpuContext::Begin(void* (*find)(const char* name)) {
     }
     if (Limit(GL_MAX_VERTEX_ATTRIBS) < 16 || Limit(GL_MAX_UNIFORM_BLOCK_SIZE) < 16384)
         throw std::runtime_error(
-            "The graphics driver has fewer vertex attributes or uniforms than OpenGL ES 3.2 asks for");
+            "The graphics driver has fewer vertex attributes or uniforms than OpenGL ES 3.2 requires");
 }
 
 const GpuLimits& Limits() { return g_limits; }
 
 #ifdef __GLIBC__
-/// The first pictures of a place take hundreds of megabytes, and memory that nobody has touched yet comes
-/// page by page, which takes longer than drawing them. So another thread goes ahead. It is the main thread's
-/// memory that grows by this, since the driver asks there.
-static void TouchMemory() {
-    // Below the size that the system gives out by itself.
+/// Makes the heap grow before it's needed. The first frames of a scene take hundreds of megabytes, and the
+/// system provides new memory page by page when it's first touched. That would take longer than drawing the
+/// frames, so another thread touches the pages in advance.
+///
+/// The blocks are allocated on the main thread, because the driver allocates from that thread's heap.
+static void PrefaultHeap() {
+    // Smaller than the M_MMAP_THRESHOLD that AdaptToSoftwareRendering() sets, so that the blocks come from
+    // the heap.
     constexpr size_t Block = 30 << 20, Count = 11, Page = 4096;
-    // Nothing for machines that have little left.
+    // Do nothing if there is little free memory.
     const auto left = static_cast<size_t>(std::max(sysconf(_SC_AVPHYS_PAGES), 0L)) * Page;
     if (left < 3 * Block * Count) return;
     std::vector<std::byte*> blocks(Count);
@@ -247,23 +255,25 @@ static void TouchMemory() {
 }
 #endif
 
-void LightPictures(bool light) { g_limits.lightsPictures = light; }
+void SetDeferredShading(bool on) { g_limits.deferredShading = on; }
 
-void LimitToProcessor() {
+void AdaptToSoftwareRendering() {
     g_limits.samples = 1;
-    // Paving that is seen edge-on would take it minutes.
+    // Don't use anisotropic filtering: a software renderer would take minutes for paving that is seen at a
+    // flat angle.
     g_limits.anisotropy = 1;
-    // It begins to fill pixels only when told, and can do so while the next things are prepared.
-    g_limits.trianglesAtOnce = 50'000;
+    // A software renderer only begins to draw when the commands are flushed. Flush them often, so that it
+    // draws while the next draw calls are being prepared.
+    g_limits.trianglesPerFlush = 50'000;
     g_limits.waitsForTextures = true;
-    LightPictures(true);
+    SetDeferredShading(true);
     g_limits.farShadowFrames = 3;
 #ifdef __GLIBC__
-    // Each frame takes and gives back many megabytes. Handed to the system in between, they would come back
-    // page by page, at the price of half the frame.
+    // Each frame allocates and frees many megabytes. Keep the freed memory in the process: getting it back
+    // from the system page by page would take half of each frame's time.
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
     mallopt(M_TRIM_THRESHOLD, 512 << 20);
-    TouchMemory();
+    PrefaultHeap();
 #endif
 }
 
@@ -299,8 +309,8 @@ void FreeDiscardedGpuObjects() {
         }
     }
     g_discarded.clear();
-    // New objects get these names, and would count as set already.
-    gpuState.Forget();
+    // New objects may get the names of the freed ones, and `gpuState` would think that they're bound already.
+    gpuState.Invalidate();
 }
 
 }  // namespace engine

@@ -9,77 +9,88 @@ struct SDL_Window;
 
 namespace engine {
 
-/// What a window shows.
+/// A frame for the window; see GpuContext::Show().
 struct WindowPicture {
     int width = 0, height = 0;
-    /// Where it stands, unless JoinsPictures().
+    /// The framebuffer that contains the frame. Only used if GpuContext::DrawsUiSeparately() is false.
     uint32_t framebuffer = 0;
-    /// Else this puts it together, in a framebuffer that stays bound: the top row first, and blue before red.
-    void (*join)() = nullptr;
+    /// Draws the world and the UI into one framebuffer and leaves it bound. The pixels are for the window:
+    /// top row first, and blue before red. Only used if GpuContext::DrawsUiSeparately() is true.
+    void (*combine)() = nullptr;
 };
 
-/// The connection to the graphics card: one for the process, on the main thread, until the process ends.
-///
-/// Has a window, or draws without a display.
+/// The OpenGL context, either with a window or without any display. There is one for the whole process. It
+/// belongs to the main thread and exists until the process ends.
 class GpuContext {
 public:
-    /// Both throw a runtime_error that says what is missing. The icon is a picture file; without it, the
-    /// window shows the system's.
+    /// WithWindow() and WithoutDisplay() create the context. If that fails, they throw a runtime_error that
+    /// says what is missing. `icon`: path of an image file. If it can't be read, the window has the system's
+    /// icon.
     static std::unique_ptr<GpuContext> WithWindow(int width, int height, const std::string& title,
                                                   const std::string& icon);
     static std::unique_ptr<GpuContext> WithoutDisplay();
     virtual ~GpuContext() = default;
 
-    /// None without a display.
+    /// Returns null if the context has no window.
     virtual SDL_Window* Window() const { return nullptr; }
-    /// False while the window is minimised, too.
-    virtual bool HasViewers() const { return false; }
+    /// Returns true if the user can see the window. Returns false if it's minimised, hidden or gone, or if
+    /// there is no window.
+    virtual bool IsWindowVisible() const { return false; }
     virtual void WindowSize(int& width, int& height) const { width = height = 0; }
-    /// Whether the world and what stands before it come together on the way to the window.
-    virtual bool JoinsPictures() const { return false; }
-    /// May return before it is shown: then what it is made of has to stay as it is until PassOn().
+    /// Returns true if the world and the UI are drawn into separate textures, which are combined when the
+    /// frame is sent to the window.
+    virtual bool DrawsUiSeparately() const { return false; }
+    /// Shows a frame in the window. May return before the frame is visible, so call FinishShowing() before
+    /// you change the textures that the frame consists of.
     virtual void Show(const WindowPicture&) {}
-    /// Puts the last picture together and sends it to the window, if that hasn't happened yet. Waits for the
-    /// driver.
-    virtual void PassOn() {}
-    /// Whether the last picture isn't in the window yet. Passes it on as soon as nobody has to wait for that.
-    virtual bool Busy() { return false; }
+    /// Sends the frame that was last passed to Show() to the window, if that hasn't happened yet. Blocks
+    /// until the driver has drawn this frame. Skips the frame if an earlier one is still being sent.
+    virtual void FinishShowing() {}
+    /// Returns true until the frame that was last passed to Show() has reached the window. Also sends the
+    /// frame there, as soon as the driver has finished drawing it.
+    virtual bool IsFramePending() { return false; }
 
-    /// Told of each error that the driver reports; at first they are logged. Without a display, it is told
-    /// before the wrong call returns; else maybe later, and on another thread.
+    /// Receives each error that the driver reports. Without a handler, errors are logged.
+    ///
+    /// If there is no display, the handler is called before the faulty OpenGL call returns. For a window, it
+    /// may be called later and on another thread.
     using ErrorHandler = std::function<void(const std::string& message)>;
     static void SetErrorHandler(ErrorHandler handler);
 
 protected:
-    /// Loads the functions, and checks what the engine needs.
-    static void Begin(void* (*find)(const char* name));
+    /// Loads the OpenGL functions and checks that the driver has all that the engine needs.
+    static void InitOpenGl(void* (*find)(const char* name));
 };
 
-/// Limits of the graphics card.
+/// Limits of the graphics card, and how drawing adapts to software renderers.
 struct GpuLimits {
     int uniformAlignment = 256;
     int samples = 4;
-    /// Looks along a slanting surface; 1 when the card has no such filter.
+    /// Maximum anisotropy for filtering textures. 1 if there is no such filter.
     float anisotropy = 1;
-    /// After so many triangles the driver is told to begin with them; 0 leaves that to the driver.
-    uint32_t trianglesAtOnce = 0;
-    /// Light is worked out once for each pixel, when all that is solid stands in the picture. So lit things
-    /// come before others, whatever their queue says. Not where a pass draws before the solid things.
-    bool lightsPictures = false;
-    /// Whether a texture can't be filled anew while something is still drawn with it.
+    /// Number of triangles after which the driver is told to begin drawing them. 0 leaves that to the driver.
+    uint32_t trianglesPerFlush = 0;
+    /// True to use deferred shading: the light is calculated once for each pixel, after the opaque objects
+    /// are drawn. Objects that use it are drawn before all others, whatever their queue is. Frames in which a
+    /// render pass draws before the opaque objects don't use deferred shading.
+    bool deferredShading = false;
+    /// True if changing a texture has to wait for everything that is still being drawn with it.
     bool waitsForTextures = false;
-    /// For how many frames the shadows of what is far away are good.
+    /// The shadows of distant objects are drawn at least once in this number of frames, and reused in
+    /// between. 1 draws them anew in each frame.
     int farShadowFrames = 1;
 };
 const GpuLimits& Limits();
-/// What the processor draws by itself has to move smoothly before it is perfect. For windows, where pictures
-/// follow each other.
-void LimitToProcessor();
-/// The part of it that decides on lightsPictures, for who wants to see that it changes nothing but the time.
-void LightPictures(bool light);
+/// Adapts the limits to software rendering, where speed matters more than quality. Only for windows, which
+/// need many frames per second.
+void AdaptToSoftwareRendering();
+/// Turns deferred shading on or off, without changing the other limits. For tests, which check that frames
+/// look the same in both cases.
+void SetDeferredShading(bool on);
 
 enum class GpuObject : uint8_t { Buffer, Texture, Framebuffer, Renderbuffer, VertexArray, Program };
-/// Frees it at the next chance on the main thread. From any thread, since assets may end anywhere.
+/// Frees an OpenGL object later, on the main thread. Can be called from any thread, because assets can be
+/// destroyed on any thread.
 void DiscardGpuObject(GpuObject kind, uint32_t name);
 void FreeDiscardedGpuObjects();
 

@@ -27,10 +27,10 @@ void GlFunctions::Load(void* (*find)(const char* name)) {
     ENGINE_GL_FUNCTIONS(F)
 #undef F
     if (!missing.empty())
-        throw std::runtime_error("The graphics driver lacks " + missing + " of OpenGL ES 3.2");
+        throw std::runtime_error("The graphics driver lacks these functions of OpenGL ES 3.2: " + missing);
 }
 
-GlFunctions GlFunctions::Nothing() {
+GlFunctions GlFunctions::NoOps() {
     GlFunctions functions;
 #define F(name) SetNothing(functions.name);
     ENGINE_GL_FUNCTIONS(F)

@@ -1,6 +1,6 @@
 #pragma once
 
-// First, since the extensions build on it.
+// Must come first, because the header with the extensions needs it.
 #include <GLES3/gl32.h>
 
 #include <GLES2/gl2ext.h>
@@ -10,7 +10,7 @@
 #include <string>
 
 // clang-format off
-// Every call of the graphics card that the engine makes, by name.
+// All OpenGL functions that the engine calls, without the prefix "gl".
 #define ENGINE_GL_FUNCTIONS(F) \
     F(ActiveTexture) F(AttachShader) F(BindBuffer) F(BindBufferBase) F(BindBufferRange) F(BindFramebuffer) \
     F(BindImageTexture) F(BindRenderbuffer) F(BindTexture) F(BindVertexArray) F(BindVertexBuffer) F(BlendFunc) \
@@ -40,19 +40,20 @@
 
 namespace engine {
 
-/// The graphics card's functions. The only way to them, so that a benchmark can put in ones that do nothing.
+/// The OpenGL functions. The engine only calls them through `gl`, so that a benchmark can replace them by
+/// functions that do nothing.
 struct GlFunctions {
 #define F(name) decltype(&::gl##name) name = nullptr;
     ENGINE_GL_FUNCTIONS(F)
 #undef F
 
-    /// Throws a runtime_error that names what the driver lacks.
+    /// Loads all functions. Throws a runtime_error that names those that the driver lacks.
     void Load(void* (*find)(const char* name));
-    /// Functions that do nothing and answer 0.
-    static GlFunctions Nothing();
+    /// Returns functions that do nothing and return 0.
+    static GlFunctions NoOps();
 };
 
-/// Filled while there is a context, else all none.
+/// All functions are null until there is a GpuContext.
 extern GlFunctions gl;
 
 }  // namespace engine

@@ -26,7 +26,7 @@ GpuMesh::~GpuMesh() {
     DiscardGpuObject(GpuObject::VertexArray, vertexArray);
 }
 
-void DeclareInstances() {
+void AddInstanceAttributes() {
     for (uint32_t row = 0; row < 3; ++row) {
         gl.EnableVertexAttribArray(InstancePlace + row);
         gl.VertexAttribFormat(InstancePlace + row, 4, GL_FLOAT, GL_FALSE, row * 16);
@@ -41,7 +41,8 @@ void DeclareInstances() {
     gl.VertexBindingDivisor(InstanceBinding, 1);
 }
 
-void GpuMesh::Describe(const Mesh& mesh, uint32_t& array, uint32_t positions, uint32_t normals) const {
+void GpuMesh::SetUpVertexArray(const Mesh& mesh, uint32_t& array, uint32_t positions,
+                               uint32_t normals) const {
     if (array == 0) gl.GenVertexArrays(1, &array);
     gpuState.BindVertexArray(array);
     for (GLuint place = 0; place < InstancePlace; ++place) gl.DisableVertexAttribArray(place);
@@ -49,7 +50,8 @@ void GpuMesh::Describe(const Mesh& mesh, uint32_t& array, uint32_t positions, ui
     for (const auto& [element, offset] : mesh.m_elements) {
         const auto number = static_cast<size_t>(element.stream);
         const Mesh::Stream& stream = mesh.m_streams[number];
-        // Lists of another length than the vertices are left out: shaders then read the usual value.
+        // Leave out lists that don't have one entry for each vertex. Shaders read the attribute's default
+        // value then.
         if (stream.bytes.empty() || stream.bytes.size() != stream.stride * mesh.VertexCount()) continue;
         const auto place = static_cast<GLuint>(element.attribute);
         constexpr GLenum Types[] = {GL_FLOAT, GL_HALF_FLOAT, GL_UNSIGNED_BYTE, GL_UNSIGNED_SHORT};
@@ -66,7 +68,7 @@ void GpuMesh::Describe(const Mesh& mesh, uint32_t& array, uint32_t positions, ui
         if (normals != 0 && element.attribute == VertexAttribute::Normal) buffer = normals;
         gl.BindVertexBuffer(static_cast<GLuint>(number), buffer, 0, static_cast<GLsizei>(stream.stride));
     }
-    DeclareInstances();
+    AddInstanceAttributes();
 }
 
 void GpuMesh::UploadStreams(const Mesh& mesh) {
@@ -95,7 +97,7 @@ void GpuMesh::UploadIndices(const Mesh& mesh) {
     m_indices.version = mesh.m_indexVersion;
     wideIndices = mesh.VertexCount() > 65535;
     parts.clear();
-    whole.reset();
+    combined.reset();
     hasCoarser = false;
     m_indexBytes.clear();
     for (const Mesh::SubMesh& subMesh : mesh.m_subMeshes) {
@@ -108,26 +110,28 @@ void GpuMesh::UploadIndices(const Mesh& mesh) {
             parts[i].coarser.push_back({coarser.error, AddIndices(coarser.indices)});
         hasCoarser |= !parts[i].coarser.empty();
     }
-    AddWhole(mesh);
-    // The vertex array remembers which buffer its indices come from.
+    CombineSubMeshes(mesh);
+    // Bind the mesh's vertex array first: FillBuffer() binds the index buffer, and OpenGL stores this binding
+    // in the vertex array that is bound.
     gpuState.BindVertexArray(vertexArray);
     FillBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices.name, m_indices.size, m_indexBytes.data(),
                m_indexBytes.size());
 }
 
-void GpuMesh::AddWhole(const Mesh& mesh) {
+void GpuMesh::CombineSubMeshes(const Mesh& mesh) {
     const auto isTriangles = [](const Part& part) { return part.mode == GL_TRIANGLES; };
     if (parts.size() < 2 || !std::ranges::all_of(parts, isTriangles)) return;
-    whole = parts.front();
-    whole->coarser.clear();
+    combined = parts.front();
+    combined->coarser.clear();
     std::vector<float> errors;
     for (const Part& part : parts) {
-        // They stand one behind the other.
-        if (&part != &parts.front()) whole->all.count += part.all.count;
-        whole->highest = std::max(whole->highest, part.highest);
+        // The indices of all sub-meshes lie side by side in the buffer, so together they are a single range.
+        if (&part != &parts.front()) combined->all.count += part.all.count;
+        combined->highest = std::max(combined->highest, part.highest);
         for (const Part::Coarser& coarser : part.coarser) errors.push_back(coarser.error);
     }
-    // Each part as coarse as it may be, with a step whenever the error has grown by half.
+    // Add levels of detail for the whole mesh. The allowed error grows by half from each level to the next.
+    // In each level, every sub-mesh has its coarsest version within the allowed error.
     std::ranges::sort(errors);
     for (auto error = errors.begin(); error != errors.end();) {
         error = std::ranges::upper_bound(error, errors.end(), *error * 1.5f);
@@ -139,7 +143,7 @@ void GpuMesh::AddWhole(const Mesh& mesh) {
             }
             indices.insert(indices.end(), part->begin(), part->end());
         }
-        whole->coarser.push_back({error[-1], AddIndices(indices)});
+        combined->coarser.push_back({error[-1], AddIndices(indices)});
     }
 }
 
@@ -149,7 +153,7 @@ const GpuMesh& GpuMesh::Upload(const Mesh& mesh) {
     gpu.version = mesh.m_version;
     if (gpu.m_buffers.size() < mesh.m_streams.size()) gpu.m_buffers.resize(mesh.m_streams.size());
     gpu.UploadStreams(mesh);
-    if (gpu.m_layoutVersion != mesh.m_layoutVersion) gpu.Describe(mesh, gpu.vertexArray);
+    if (gpu.m_layoutVersion != mesh.m_layoutVersion) gpu.SetUpVertexArray(mesh, gpu.vertexArray);
     gpu.m_layoutVersion = mesh.m_layoutVersion;
     gpu.skinned = mesh.BoneInfluences().size() == mesh.VertexCount();
     if (gpu.m_indices.version != mesh.m_indexVersion) gpu.UploadIndices(mesh);

@@ -8,25 +8,27 @@
 
 namespace engine {
 
-// Shaders find the vertex attributes at these places (see content/shaders/Common.glsl), and after them what
-// each drawn object brings: three rows of its world matrix, two whole numbers and four others.
+// `InstancePlace`: location of the first vertex attribute that comes from InstanceData. The attributes of the
+// mesh have lower locations. InstanceData has five attributes: one for each of the three rows of the world
+// matrix, one for two integers, and one for four floats; see content/shaders/Common.glsl. `InstanceBinding`:
+// binding of the buffer with this data.
 constexpr uint32_t InstancePlace = 8, InstanceBinding = 15;
 
-/// Tells the graphics card that an array's vertices come with InstanceData.
-void DeclareInstances();
+/// Adds the attributes of InstanceData to the bound vertex array.
+void AddInstanceAttributes();
 
 /// A mesh on the graphics card.
 class GpuMesh {
 public:
     ~GpuMesh();
 
-    /// The mesh, brought up to date. Cheap when nothing changed.
-    static const GpuMesh& Use(const Mesh& mesh) {
+    /// Returns the mesh's data on the graphics card, brought up to date. Cheap if nothing has changed.
+    static const GpuMesh& Prepare(const Mesh& mesh) {
         const GpuMesh* gpu = mesh.m_gpu.get();
         return gpu && gpu->version == mesh.m_version ? *gpu : Upload(mesh);
     }
 
-    /// Of indices: the first in bytes, and how many.
+    /// A range of the index buffer: offset in bytes, and number of indices.
     struct Range {
         uint32_t first = 0, count = 0;
         bool operator==(const Range&) const = default;
@@ -34,18 +36,19 @@ public:
     struct Part {
         Range all;
         uint32_t mode = 0;
-        /// Vertex that must be there for the part to be drawn.
+        /// The highest vertex index that the sub-mesh uses. If the mesh has no such vertex, the sub-mesh
+        /// isn't drawn.
         uint32_t highest = 0;
 
-        /// The same with fewer triangles, from fine to coarse; see CoarseLevel.
+        /// A level of detail of the sub-mesh; see CoarseLevel. `coarser` is sorted from fine to coarse.
         struct Coarser {
             float error;
             Range range;
         };
         std::vector<Coarser> coarser;
 
-        /// What to draw where nobody sees an error of this size.
-        Range For(float error) const {
+        /// Returns the indices of the coarsest level of detail whose error isn't larger than `error`.
+        Range RangeFor(float error) const {
             Range range = all;
             for (const Coarser& level : coarser) {
                 if (level.error > error) break;
@@ -55,22 +58,25 @@ public:
         }
     };
 
-    /// Of the mesh when it was last brought up to date.
+    /// The version of the mesh that was last uploaded.
     uint32_t version = 0;
     uint32_t vertexArray = 0;
-    /// 32 bits for each index, not 16.
+    /// True if an index has 32 bits, false if it has 16.
     bool wideIndices = false;
     std::vector<Part> parts;
-    /// All of several parts at once, for shadows; none unless all are triangles.
-    std::optional<Part> whole;
-    /// Some part can do with fewer triangles.
+    /// All sub-meshes combined into one, so that the mesh's shadow takes a single draw call. Only set if
+    /// there are several sub-meshes and all consist of triangles.
+    std::optional<Part> combined;
+    /// True if any sub-mesh has levels of detail.
     bool hasCoarser = false;
-    /// Its vertices name bones.
+    /// True if bones move the mesh's vertices.
     bool skinned = false;
 
-    /// Tells a vertex array where the mesh's attributes stand; positions and normals may stand in buffers of
-    /// their own, side by side.
-    void Describe(const Mesh& mesh, uint32_t& array, uint32_t positions = 0, uint32_t normals = 0) const;
+    /// Sets up a vertex array for the mesh's attributes. Creates the vertex array if `array` is 0.
+    /// `positions`, `normals`: buffers to use instead of the mesh's own ones, with no gaps between elements;
+    /// 0 to use the mesh's.
+    void SetUpVertexArray(const Mesh& mesh, uint32_t& array, uint32_t positions = 0,
+                          uint32_t normals = 0) const;
 
 private:
     struct Buffer {
@@ -81,7 +87,7 @@ private:
     static const GpuMesh& Upload(const Mesh& mesh);
     void UploadStreams(const Mesh& mesh);
     void UploadIndices(const Mesh& mesh);
-    void AddWhole(const Mesh& mesh);
+    void CombineSubMeshes(const Mesh& mesh);
     Range AddIndices(const std::vector<uint32_t>& indices);
 
     std::vector<Buffer> m_buffers;
@@ -90,7 +96,8 @@ private:
     uint32_t m_layoutVersion = 0;
 };
 
-/// Fills a buffer and keeps its memory while the content fits. Binds it to `target`.
+/// Uploads `count` bytes to a buffer, and binds it to `target`. The buffer is created at the first call, and
+/// only gets new memory if the bytes don't fit.
 void FillBuffer(uint32_t target, uint32_t& buffer, size_t& size, const void* bytes, size_t count);
 
 }  // namespace engine

@@ -57,7 +57,7 @@ void GpuState::BindTexture(int unit, uint32_t target, uint32_t name) {
     gl.BindTexture(target, name);
 }
 
-void GpuState::TakeTexture(uint32_t target, uint32_t name) {
+void GpuState::BindForUpdate(uint32_t target, uint32_t name) {
     SetUnit(Units - 1);
     BindTexture(Units - 1, target, name);
 }
@@ -92,21 +92,21 @@ void GpuState::ChangeState(const RenderState& state) {
         if (state.cull != 0) gl.CullFace(state.cull == 1 ? GL_FRONT : GL_BACK);
     }
     if (all || old.mirrored != state.mirrored) gl.FrontFace(state.mirrored ? GL_CCW : GL_CW);
-    if (all || old.write != state.write) gl.DepthMask(state.write ? GL_TRUE : GL_FALSE);
-    if (all || old.test != state.test) {
-        Switch(GL_DEPTH_TEST, state.test != 0);
-        gl.DepthFunc(DepthTest(state.test));
+    if (all || old.depthWrite != state.depthWrite) gl.DepthMask(state.depthWrite ? GL_TRUE : GL_FALSE);
+    if (all || old.depthTest != state.depthTest) {
+        Switch(GL_DEPTH_TEST, state.depthTest != 0);
+        gl.DepthFunc(DepthTest(state.depthTest));
     }
-    if (all || old.colour != state.colour) {
-        const GLboolean on = state.colour ? GL_TRUE : GL_FALSE;
+    if (all || old.colourWrite != state.colourWrite) {
+        const GLboolean on = state.colourWrite ? GL_TRUE : GL_FALSE;
         gl.ColorMask(on, on, on, on);
     }
-    if (all || old.source != state.source || old.destination != state.destination) {
-        Switch(GL_BLEND, state.source != 1 || state.destination != 0);
-        gl.BlendFunc(BlendFactor(state.source), BlendFactor(state.destination));
+    if (all || old.blendSource != state.blendSource || old.blendDestination != state.blendDestination) {
+        Switch(GL_BLEND, state.blendSource != 1 || state.blendDestination != 0);
+        gl.BlendFunc(BlendFactor(state.blendSource), BlendFactor(state.blendDestination));
     }
 }
 
-void GpuState::Forget() { *this = GpuState(); }
+void GpuState::Invalidate() { *this = GpuState(); }
 
 }  // namespace engine

@@ -5,19 +5,19 @@
 
 namespace engine {
 
-/// How a pass draws over what is there; see Shader for the numbers.
+/// How a pass handles culling, depth and blending. The comment on class Shader explains the numbers.
 struct RenderState {
     uint8_t cull = 2;
-    bool write = true;
-    uint8_t test = 4;
-    uint8_t source = 1, destination = 0;
-    bool colour = true;
+    bool depthWrite = true;
+    uint8_t depthTest = 4;
+    uint8_t blendSource = 1, blendDestination = 0;
+    bool colourWrite = true;
     bool mirrored = false;
 
     bool operator==(const RenderState&) const = default;
 };
 
-/// What the graphics card is set to, so that nothing is said twice.
+/// Remembers the OpenGL state, to skip calls that wouldn't change it.
 class GpuState {
 public:
     static constexpr int Units = 16;
@@ -27,15 +27,15 @@ public:
         if (m_vertexArray != vertexArray) ChangeVertexArray(vertexArray);
     }
     void BindTexture(int unit, uint32_t target, uint32_t name);
-    /// For changes to the texture itself, at a place where no shader looks.
-    void TakeTexture(uint32_t target, uint32_t name);
+    /// Binds a texture to a unit that no shader reads, so that the texture itself can be changed.
+    void BindForUpdate(uint32_t target, uint32_t name);
     void BindFramebuffer(uint32_t framebuffer, int width, int height);
     void SetViewport(int x, int y, int width, int height);
     void Set(const RenderState& state) {
         if (!m_stateKnown || m_state != state) ChangeState(state);
     }
-    /// Others have called the graphics card: the next settings are all said again.
-    void Forget();
+    /// Forgets the state, so that everything is set again. Call this after other code has used OpenGL.
+    void Invalidate();
 
     uint32_t Framebuffer() const { return m_framebuffer; }
 

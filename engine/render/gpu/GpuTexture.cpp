@@ -19,7 +19,7 @@ GpuTexture::~GpuTexture() {
     DiscardGpuObject(GpuObject::Renderbuffer, depthSamples);
 }
 
-const GlFormat& FormatOf(TextureFormat format) {
+const GlFormat& ToGlFormat(TextureFormat format) {
     static constexpr GlFormat Formats[] = {
         {GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE, 4},
         {GL_RGBA16F, GL_RGBA, GL_HALF_FLOAT, 8},
@@ -38,15 +38,15 @@ void MakeStorage(GpuTexture& gpu, uint32_t target, int width, int height, Textur
                  int layers = 1) {
     gpu.target = target;
     gl.GenTextures(1, &gpu.name);
-    gpuState.TakeTexture(target, gpu.name);
+    gpuState.BindForUpdate(target, gpu.name);
     if (target == GL_TEXTURE_2D_ARRAY)
-        gl.TexStorage3D(target, mips, FormatOf(format).stored, width, height, layers);
+        gl.TexStorage3D(target, mips, ToGlFormat(format).stored, width, height, layers);
     else
-        gl.TexStorage2D(target, mips, FormatOf(format).stored, width, height);
+        gl.TexStorage2D(target, mips, ToGlFormat(format).stored, width, height);
 }
 
-/// From large to small, one behind the other.
-void UploadSmaller(const Texture& texture, const std::vector<std::byte>& pictures) {
+/// Uploads the smaller mip levels. `pictures` has their pixels, from the largest level to the smallest.
+void UploadMipLevels(const Texture& texture, const std::vector<std::byte>& pictures) {
     const std::byte* pixels = pictures.data();
     for (int mip = 1; mip < texture.MipCount(); ++mip) {
         const int width = std::max(texture.Width() >> mip, 1), height = std::max(texture.Height() >> mip, 1);
@@ -57,8 +57,8 @@ void UploadSmaller(const Texture& texture, const std::vector<std::byte>& picture
 
 void Upload(const Texture& texture, const std::vector<std::byte>& smaller, GpuTexture& gpu) {
     if (texture.Bytes().empty()) return;
-    const GlFormat& format = FormatOf(texture.Format());
-    gpuState.TakeTexture(gpu.target, gpu.name);
+    const GlFormat& format = ToGlFormat(texture.Format());
+    gpuState.BindForUpdate(gpu.target, gpu.name);
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 1);
     if (gpu.changes.empty()) gpu.changes.push_back({0, 0, texture.Width(), texture.Height()});
     gl.PixelStorei(GL_UNPACK_ROW_LENGTH, texture.Width());
@@ -71,14 +71,17 @@ void Upload(const Texture& texture, const std::vector<std::byte>& smaller, GpuTe
     gl.PixelStorei(GL_UNPACK_ROW_LENGTH, 0);
     gpu.changes.clear();
     if (!smaller.empty())
-        UploadSmaller(texture, smaller);
+        UploadMipLevels(texture, smaller);
     else if (texture.MipCount() > 1)
         gl.GenerateMipmap(GL_TEXTURE_2D);
 }
 
-/// Where the driver draws on the processor, a texture can't change before it has done with what is still
-/// drawn with it. So a film's next picture gets a new one, and for a new letter two take turns.
-void Renew(const Texture& texture, GpuTexture& gpu) {
+/// Replaces the OpenGL texture before its pixels change. Otherwise, a software renderer would first have to
+/// finish everything that is being drawn with the old pixels.
+///
+/// If all pixels change, as with each frame of a film, creates a new OpenGL texture each time. If only some
+/// pixels change, as with new letters of a font, two OpenGL textures take turns.
+void ReplaceStorage(const Texture& texture, GpuTexture& gpu) {
     const bool filled = gpu.version != 0;
     if (!filled || !Limits().waitsForTextures || gpu.target != GL_TEXTURE_2D) return;
     std::vector<GpuTexture::Region> changes = gpu.changes;
@@ -102,7 +105,7 @@ void SetSampling(const Texture& texture, GpuTexture& gpu) {
     if (gpu.filter == filter && gpu.wrap == wrap) return;
     gpu.filter = filter;
     gpu.wrap = wrap;
-    gpuState.TakeTexture(gpu.target, gpu.name);
+    gpuState.BindForUpdate(gpu.target, gpu.name);
     const bool smooth =
         texture.filter == TextureFilter::Bilinear && texture.Format() != TextureFormat::Depth &&
         texture.Format() != TextureFormat::RgbaFloat && texture.Format() != TextureFormat::Numbers;
@@ -111,7 +114,7 @@ void SetSampling(const Texture& texture, GpuTexture& gpu) {
                                  : (mips ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST);
     gl.TexParameteri(gpu.target, GL_TEXTURE_MIN_FILTER, smaller);
     gl.TexParameteri(gpu.target, GL_TEXTURE_MAG_FILTER, smooth ? GL_LINEAR : GL_NEAREST);
-    // Paving keeps its joints towards the horizon.
+    // Keep textures sharp when they're seen at a flat angle, such as paving towards the horizon.
     if (smooth && mips && Limits().anisotropy > 1)
         gl.TexParameterf(gpu.target, GL_TEXTURE_MAX_ANISOTROPY_EXT, Limits().anisotropy);
     const GLint edge = texture.wrap == TextureWrap::Repeat ? GL_REPEAT : GL_CLAMP_TO_EDGE;
@@ -119,16 +122,16 @@ void SetSampling(const Texture& texture, GpuTexture& gpu) {
     gl.TexParameteri(gpu.target, GL_TEXTURE_WRAP_T, edge);
 }
 
-const GpuTexture& Black() {
+const GpuTexture& BlackTexture() {
     static const Texture& black = *[] {
         auto* texture = new Texture(1, 1);
         texture->SetPixel(0, 0, Colour::Black());
         return texture;
     }();
-    return GpuTexture::Use(&black);
+    return GpuTexture::Prepare(&black);
 }
 
-uint32_t MakeSamples(uint32_t stored, const TextureDescription& description, int samples) {
+uint32_t MakeRenderbuffer(uint32_t stored, const TextureDescription& description, int samples) {
     uint32_t buffer = 0;
     gl.GenRenderbuffers(1, &buffer);
     gl.BindRenderbuffer(GL_RENDERBUFFER, buffer);
@@ -164,17 +167,17 @@ uint32_t MakeFramebuffer(const Attachments& attached) {
     }
     const GLenum status = gl.CheckFramebufferStatus(GL_FRAMEBUFFER);
     if (status != GL_FRAMEBUFFER_COMPLETE)
-        LogError("The graphics card can't draw into this texture: {0}", status);
+        LogError("Can't render into a texture: its framebuffer has the status {0}", status);
     return framebuffer;
 }
 
 }  // namespace
 
-const GpuTexture& GpuTexture::Use(const Texture* texture) {
-    if (!texture) return Black();
+const GpuTexture& GpuTexture::Prepare(const Texture* texture) {
+    if (!texture) return BlackTexture();
     if (const RenderTexture* drawn = texture->AsTarget()) {
-        GpuTexture& gpu = UseTarget(*drawn);
-        MixSamples(gpu, drawn->Description());
+        GpuTexture& gpu = PrepareTarget(*drawn);
+        ResolveSamples(gpu, drawn->Description());
         SetSampling(*texture, gpu);
         return gpu;
     }
@@ -187,9 +190,9 @@ const GpuTexture& GpuTexture::Use(const Texture* texture) {
     }
     GpuTexture& gpu = *texture->m_gpu;
     if (gpu.version != texture->m_version) {
-        Renew(*texture, gpu);
-        std::vector<std::byte> smaller = std::exchange(texture->m_smaller, {});
-        // They belong to the picture as it was decoded.
+        ReplaceStorage(*texture, gpu);
+        std::vector<std::byte> smaller = std::exchange(texture->m_mipPixels, {});
+        // `smaller` has the mip levels of the texture's first pixels. Drop it if the pixels have changed.
         if (texture->m_version != 1) smaller.clear();
         Upload(*texture, smaller, gpu);
     }
@@ -198,7 +201,7 @@ const GpuTexture& GpuTexture::Use(const Texture* texture) {
     return gpu;
 }
 
-GpuTexture& GpuTexture::UseTarget(const RenderTexture& target) {
+GpuTexture& GpuTexture::PrepareTarget(const RenderTexture& target) {
     if (target.m_gpu) return *target.m_gpu;
     const TextureDescription& description = target.Description();
     auto made = std::make_unique<GpuTexture>();
@@ -209,12 +212,12 @@ GpuTexture& GpuTexture::UseTarget(const RenderTexture& target) {
     const bool depthOnly = description.format == TextureFormat::Depth;
     const uint32_t colour = depthOnly ? 0 : gpu.name;
     uint32_t depth = depthOnly ? gpu.name : 0;
-    if (description.depthBits > 0 && !depthOnly) depth = Use(target.m_depth.Get()).name;
+    if (description.depthBits > 0 && !depthOnly) depth = Prepare(target.m_depth.Get()).name;
     const int samples = description.randomWrite ? 1 : std::min(description.samples, Limits().samples);
     gpu.plainFramebuffer = MakeFramebuffer({colour, depth, false, layers});
     if (samples > 1) {
-        gpu.colourSamples = MakeSamples(FormatOf(description.format).stored, description, samples);
-        if (depth) gpu.depthSamples = MakeSamples(GL_DEPTH_COMPONENT32F, description, samples);
+        gpu.colourSamples = MakeRenderbuffer(ToGlFormat(description.format).stored, description, samples);
+        if (depth) gpu.depthSamples = MakeRenderbuffer(GL_DEPTH_COMPONENT32F, description, samples);
         gpu.framebuffer = MakeFramebuffer({gpu.colourSamples, gpu.depthSamples, true});
         gpu.colourFramebuffer = MakeFramebuffer({gpu.colourSamples, 0, true});
     } else if (depth && colour) {
@@ -227,8 +230,8 @@ GpuTexture& GpuTexture::UseTarget(const RenderTexture& target) {
     return gpu;
 }
 
-void MixSamples(GpuTexture& texture, const TextureDescription& description) {
-    if (texture.unmixed && texture.colourSamples != 0) {
+void ResolveSamples(GpuTexture& texture, const TextureDescription& description) {
+    if (texture.unresolved && texture.colourSamples != 0) {
         const uint32_t before = gpuState.Framebuffer();
         gl.BindFramebuffer(GL_READ_FRAMEBUFFER, texture.framebuffer);
         gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, texture.plainFramebuffer);
@@ -237,9 +240,9 @@ void MixSamples(GpuTexture& texture, const TextureDescription& description) {
                            description.height, GL_COLOR_BUFFER_BIT | depth, GL_NEAREST);
         gl.BindFramebuffer(GL_FRAMEBUFFER, before);
     }
-    texture.unmixed = false;
+    texture.unresolved = false;
     if (texture.staleMips && description.automaticMips && description.mips > 1) {
-        gpuState.TakeTexture(texture.target, texture.name);
+        gpuState.BindForUpdate(texture.target, texture.name);
         gl.GenerateMipmap(texture.target);
     }
     texture.staleMips = false;

@@ -14,43 +14,47 @@ public:
     ~GpuTexture();
     GpuTexture(const GpuTexture&) = delete;
 
-    /// The texture, made and brought up to date, ready to be read by shaders. Never none: what is missing
-    /// reads black.
-    static const GpuTexture& Use(const Texture* texture);
-    /// Has colour (and depth) to draw into; made on demand.
-    static GpuTexture& UseTarget(const RenderTexture& target);
+    /// Returns the texture on the graphics card, brought up to date and ready to be read by shaders. Returns
+    /// a black one for null.
+    static const GpuTexture& Prepare(const Texture* texture);
+    /// Returns the render texture on the graphics card, ready to be drawn into. Creates it at the first call.
+    static GpuTexture& PrepareTarget(const RenderTexture& target);
 
     uint32_t name = 0;
-    /// GL_TEXTURE_2D or GL_TEXTURE_CUBE_MAP.
+    /// GL_TEXTURE_2D, GL_TEXTURE_2D_ARRAY or GL_TEXTURE_CUBE_MAP.
     uint32_t target = 0;
     bool owned = true;
     uint32_t version = 0;
-    /// What has changed since then; nothing stands for all of it.
+    /// A rectangle whose pixels have changed since `version` was uploaded. If the texture has a newer
+    /// version, but `changes` is empty, all pixels have changed.
     struct Region {
         int x, y, width, height;
     };
     std::vector<Region> changes;
-    /// Takes turns with the one above, and lacks what that one was given last.
+    /// `other`: a second OpenGL texture that takes turns with `name`, so that the pixels of one can change
+    /// while the other is still being drawn. `missed`: the changes that `other` doesn't have yet.
     uint32_t other = 0;
     std::vector<Region> missed;
-    /// The sampling that the texture was last given.
+    /// The filter and wrap mode that the OpenGL texture has; -1 if none were set yet.
     int filter = -1, wrap = -1;
 
-    // --- Of render textures. With samples, drawing goes to the renderbuffers, and reading mixes them first.
-    /// With depth; colour alone, for full-screen draws that read the depth; without samples, for reading.
+    // --- Render textures. With multisampling, they're drawn into renderbuffers and resolved before reading.
+    /// `framebuffer`: with depth. `colourFramebuffer`: without depth, for full-screen passes that read the
+    /// depth. `plainFramebuffer`: without multisampling, for reading.
     uint32_t framebuffer = 0, colourFramebuffer = 0, plainFramebuffer = 0;
     uint32_t colourSamples = 0, depthSamples = 0;
-    bool unmixed = false, staleMips = false;
+    bool unresolved = false, staleMips = false;
 };
 
-/// Mixes the samples of what was drawn, so that the texture can be read.
-void MixSamples(GpuTexture& texture, const TextureDescription& description);
+/// Resolves the samples of a render texture and updates its mipmaps, so that it can be read.
+void ResolveSamples(GpuTexture& texture, const TextureDescription& description);
 
-/// What OpenGL calls a format.
+/// OpenGL's constants for a TextureFormat. `stored`: the internal format. `layout`, `type`: format and type
+/// of the pixels that are uploaded. `bytes`: size of a pixel.
 struct GlFormat {
     uint32_t stored, layout, type;
     int bytes;
 };
-const GlFormat& FormatOf(TextureFormat format);
+const GlFormat& ToGlFormat(TextureFormat format);
 
 }  // namespace engine

@@ -21,19 +21,19 @@ Presenter::~Presenter() {
 void Presenter::Show(const WindowPicture& picture) {
     m_picture = picture;
     m_drawn = gl.FenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
-    // Else the driver wouldn't begin.
+    // Without this, the driver wouldn't begin to draw.
     gl.Flush();
 }
 
-void Presenter::PassOn() {
+void Presenter::FinishShowing() {
     if (!m_drawn) return;
     gl.DeleteSync(static_cast<GLsync>(std::exchange(m_drawn, nullptr)));
-    // A slow display gets the next one.
-    if (Sends()) return;
+    // Skip this frame if the previous one is still being sent, which means that the display is slow.
+    if (IsSending()) return;
     m_width = m_picture.width;
     m_height = m_picture.height;
     m_pixels.resize(static_cast<size_t>(m_width) * static_cast<size_t>(m_height) * 4);
-    m_picture.join();
+    m_picture.combine();
     gl.ReadPixels(0, 0, m_width, m_height, GL_RGBA, GL_UNSIGNED_BYTE, m_pixels.data());
     {
         std::lock_guard lock(m_mutex);
@@ -42,12 +42,13 @@ void Presenter::PassOn() {
     m_changed.notify_all();
 }
 
-bool Presenter::Busy() {
-    if (m_drawn && gl.ClientWaitSync(static_cast<GLsync>(m_drawn), 0, 0) != GL_TIMEOUT_EXPIRED) PassOn();
-    return m_drawn || Sends();
+bool Presenter::IsFramePending() {
+    if (m_drawn && gl.ClientWaitSync(static_cast<GLsync>(m_drawn), 0, 0) != GL_TIMEOUT_EXPIRED)
+        FinishShowing();
+    return m_drawn || IsSending();
 }
 
-bool Presenter::Sends() {
+bool Presenter::IsSending() {
     std::lock_guard lock(m_mutex);
     return m_sends;
 }
@@ -58,7 +59,7 @@ void Presenter::Run() {
         m_changed.wait(lock, [this] { return m_stops || m_sends; });
         if (m_stops) break;
         lock.unlock();
-        m_window->Put(m_pixels.data(), m_width, m_height);
+        m_window->ShowPixels(m_pixels.data(), m_width, m_height);
         lock.lock();
         m_sends = false;
     }

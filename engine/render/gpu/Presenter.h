@@ -11,35 +11,37 @@
 
 namespace engine {
 
-/// Brings pictures to a window of X, for drivers that draw on the processor.
+/// Sends frames to an X11 window, for software renderers.
 ///
-/// Only the main thread uses the driver: two at once may end the process. A picture can't be put together
-/// before all its parts are drawn, and meanwhile the main thread begins the next one: so each is passed on a
-/// little later. Its pixels are copied from the driver, and a thread of this class sends them to the window.
+/// Only the main thread calls the driver, because two threads at once may crash it. A frame's pixels can only
+/// be read when the driver has finished drawing. Instead of waiting for that in Show(), the main thread
+/// begins the next frame, and calls FinishShowing() a little later. FinishShowing() copies the pixels from
+/// the driver, and a thread of this class sends them to the window.
 class Presenter {
 public:
     explicit Presenter(std::unique_ptr<XWindow> window);
     ~Presenter();
 
-    /// See GpuContext.
+    /// The next three functions implement those of GpuContext with the same names.
     void Show(const WindowPicture& picture);
-    void PassOn();
-    bool Busy();
+    void FinishShowing();
+    bool IsFramePending();
 
 private:
-    bool Sends();
+    bool IsSending();
     void Run();
 
     std::unique_ptr<XWindow> m_window;
-    /// The last one, until it is passed on.
+    /// The frame that was last passed to Show(). FinishShowing() sends it to the window.
     WindowPicture m_picture;
-    /// A GLsync, passed once its parts are drawn.
+    /// A GLsync that is signalled when the driver has drawn the frame in `m_picture`. Null if no frame waits
+    /// for FinishShowing().
     void* m_drawn = nullptr;
 
     std::mutex m_mutex;
     std::condition_variable m_changed;
     bool m_sends = false, m_stops = false;
-    /// The other thread's while it sends them.
+    /// The pixels that are being sent. Only `m_thread` may use them while `m_sends` is true.
     std::vector<std::byte> m_pixels;
     int m_width = 0, m_height = 0;
     std::thread m_thread;

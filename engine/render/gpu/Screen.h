@@ -4,10 +4,13 @@
 
 namespace engine {
 
-/// What the window shows, or would show, as a texture; none while nothing is drawn. Where another thread
-/// shows it, this is only what stands before the world, in colours that are multiplied by their opacity.
+/// Returns the screen's texture: what the window shows, or would show if there were one. Null while drawing
+/// is stopped.
+///
+/// If GpuContext::DrawsUiSeparately() is true, the texture may contain only the UI, without the world behind
+/// it. Its colours are then premultiplied by their opacity.
 const Asset<RenderTexture>& Screen();
-/// See GpuContext::PassOn().
-void PassScreenOn();
+/// Calls GpuContext::FinishShowing(), which sends the previous frame to the window.
+void FinishShowingScreen();
 
 }  // namespace engine

@@ -10,7 +10,7 @@ namespace engine {
 
 namespace {
 
-/// The textures that shaders name as defaults.
+/// Returns the built-in texture with this name, such as "white". Shader files use these textures as defaults.
 Asset<Texture> PlainTexture(const std::string& name) {
     static std::map<std::string, Asset<Texture>>& textures = *new std::map<std::string, Asset<Texture>>;
     static const std::map<std::string, Colour> Colours = {{"white", {1, 1, 1, 1}},
@@ -18,12 +18,13 @@ Asset<Texture> PlainTexture(const std::string& name) {
                                                           {"grey", {0.5f, 0.5f, 0.5f, 1}},
                                                           {"normal", {0.5f, 0.5f, 1, 1}}};
     const auto colour = Colours.find(name);
-    if (colour == Colours.end()) throw InvalidArgumentError("no texture is called " + name);
+    if (colour == Colours.end()) throw InvalidArgumentError("there is no built-in texture " + name);
     Asset<Texture>& texture = textures[name];
     if (!texture) {
         texture = Asset<Texture>::Make(1, 1);
         texture->name = name;
-        // Drivers that draw on the processor mix neighbours even where there are none.
+        // Don't filter this texture, which has a single pixel: software renderers would take the time to mix
+        // it with neighbours that don't exist.
         texture->filter = TextureFilter::Point;
         texture->SetPixel(0, 0, colour->second);
     }
@@ -67,14 +68,14 @@ private:
                 }
                 continue;
             }
-            std::string& section = Section();
+            std::string& section = CurrentSection();
             if (!placed) section += Format("#line {0} {1}\n", lineNumber, number);
             placed = true;
             section += line + "\n";
         }
     }
 
-    std::string& Section() {
+    std::string& CurrentSection() {
         if (m_source->passes.empty() || m_stage == Stage::Shared) return m_shared;
         ShaderPass& pass = m_source->passes.back();
         return m_stage == Stage::Vertex     ? pass.vertex
@@ -89,29 +90,31 @@ private:
         if (directive == "shader") {
             m_source->name = Trim(std::string_view(line).substr(7));
         } else if (directive == "queue") {
-            m_source->queue = Number<int>(first);
+            m_source->queue = ParseNumber<int>(first);
         } else if (directive == "tag") {
             words >> m_source->tags[first];
         } else if (directive == "value") {
             ReadValue(first, words);
         } else if (directive == "keywords") {
             for (; !first.empty(); first.clear(), words >> first) m_source->keywords.emplace_back(first);
-            if (m_source->keywords.size() > 30) throw InvalidArgumentError("more than 30 keywords");
+            if (m_source->keywords.size() > 30)
+                throw InvalidArgumentError("a shader can have at most 30 keywords");
         } else if (directive == "include") {
             ReadFile(m_include(first), first);
         } else if (directive == "pass") {
             m_source->passes.emplace_back().name = first;
             m_stage = Stage::Vertex;
         } else if (directive == "vertex" || directive == "fragment" || directive == "compute") {
-            if (m_source->passes.empty()) throw InvalidArgumentError("a stage stands in a pass");
+            if (m_source->passes.empty())
+                throw InvalidArgumentError("@vertex, @fragment and @compute must come after a @pass");
             m_stage = directive == "vertex"     ? Stage::Vertex
                       : directive == "fragment" ? Stage::Fragment
                                                 : Stage::Compute;
         } else if (directive == "state") {
-            if (m_source->passes.empty()) throw InvalidArgumentError("a state stands in a pass");
+            if (m_source->passes.empty()) throw InvalidArgumentError("@state must come after a @pass");
             for (; !first.empty(); first.clear(), words >> first) ReadState(m_source->passes.back(), first);
         } else {
-            throw InvalidArgumentError("there is no line @" + directive);
+            throw InvalidArgumentError("unknown directive @" + directive);
         }
     }
 
@@ -121,7 +124,7 @@ private:
         std::vector<std::string> rest;
         while (words >> word) rest.push_back(word);
         ShaderValues& values = m_source->defaults;
-        const auto number = [&](size_t i) { return i < rest.size() ? Number<float>(rest[i]) : 0.0f; };
+        const auto number = [&](size_t i) { return i < rest.size() ? ParseNumber<float>(rest[i]) : 0.0f; };
         if (kind == "float") {
             values.SetFloat(name, number(0));
         } else if (kind == "integer") {
@@ -132,7 +135,7 @@ private:
             values.SetTexture(name, PlainTexture(rest.empty() ? "white" : rest[0]));
             if (std::ranges::find(rest, "main") != rest.end()) m_source->mainTexture = name;
         } else {
-            throw InvalidArgumentError("no value is a " + kind);
+            throw InvalidArgumentError("unknown type of value: " + kind);
         }
         if (std::ranges::find(rest, "instance") != rest.end()) AddInstanceValue(name);
     }
@@ -143,7 +146,8 @@ private:
         for (const auto& value : m_source->instanceValues)
             place = value.place + (value.kind == ShaderValues::Kind::Vector ? 4 : 1);
         if (kind == ShaderValues::Kind::Texture || place + (kind == ShaderValues::Kind::Vector ? 4 : 1) > 4)
-            throw InvalidArgumentError("an instance brings four numbers at most");
+            throw InvalidArgumentError(
+                "the instance values of a shader can have at most four numbers, and can't be textures");
         m_source->instanceValues.push_back({name, kind, place});
     }
 
@@ -158,7 +162,7 @@ private:
         const size_t equals = word.find('=');
         const auto state = States.find(word.substr(0, equals));
         if (equals == std::string::npos || state == States.end())
-            throw InvalidArgumentError("no state is " + word);
+            throw InvalidArgumentError("unknown state: " + word);
         const std::string value = word.substr(equals + 1);
         StateValue& target = pass.*state->second;
         const auto known = Words.find(value);
@@ -167,13 +171,13 @@ private:
         else if (value.starts_with("_"))
             target = {0, value};
         else
-            target = {Number<float>(value), {}};
+            target = {ParseNumber<float>(value), {}};
     }
 
     template <typename T>
-    static T Number(const std::string& text) {
+    static T ParseNumber(const std::string& text) {
         const auto number = ParseFloat(text);
-        if (!number) throw InvalidArgumentError("\"" + text + "\" is no number");
+        if (!number) throw InvalidArgumentError("\"" + text + "\" isn't a number");
         return static_cast<T>(*number);
     }
 
@@ -187,7 +191,7 @@ private:
 
 }  // namespace
 
-bool ShaderSource::WriteInstance(const ShaderValues* block, float* numbers) const {
+bool ShaderSource::WriteInstanceValues(const ShaderValues* block, float* numbers) const {
     size_t found = 0;
     for (const InstanceValue& value : instanceValues) {
         const bool own = block && block->Has(value.name);

@@ -11,8 +11,9 @@ namespace engine {
 
 namespace {
 
-/// Compilers write "0:12" for line 12 of the first file: puts the file's name in place of its number.
-std::string NameFiles(const std::string& log, const std::vector<std::string>& files) {
+/// Replaces the file numbers in a compiler's log with file names. In the log, "0:12" means line 12 of the
+/// first file.
+std::string InsertFileNames(const std::string& log, const std::vector<std::string>& files) {
     std::string named;
     for (const std::string& line : Split(log, "\n")) {
         size_t begin = 0;
@@ -39,7 +40,7 @@ std::string LogOf(GLuint name, decltype(gl.GetShaderiv) get, decltype(gl.GetShad
     return log;
 }
 
-/// 0 when it doesn't compile.
+/// Compiles a stage of a shader. If that fails, adds the reason to `log` and returns 0.
 GLuint Compile(GLenum stage, const std::string& text, std::string& log) {
     const GLuint shader = gl.CreateShader(stage);
     const char* source = text.c_str();
@@ -67,8 +68,9 @@ bool IsSampler(GLenum type) {
     }
 }
 
-/// Images and buffers can't be moved to another place by a call, so the text's own holds.
-void ReadBuffers(Program& program) {
+/// Finds the program's buffers. Their bindings (and those of images) are fixed in the shader's text, because
+/// OpenGL ES has no function that changes them.
+void FindBuffers(Program& program) {
     GLint count = 0;
     gl.GetProgramInterfaceiv(program.name, GL_SHADER_STORAGE_BLOCK, GL_ACTIVE_RESOURCES, &count);
     for (GLuint i = 0; i < static_cast<GLuint>(count); ++i) {
@@ -83,7 +85,7 @@ void ReadBuffers(Program& program) {
     }
 }
 
-void ReadUniforms(Program& program) {
+void FindUniforms(Program& program) {
     GLint count = 0;
     gl.GetProgramiv(program.name, GL_ACTIVE_UNIFORMS, &count);
     int unit = 0;
@@ -96,7 +98,7 @@ void ReadUniforms(Program& program) {
         gl.GetActiveUniform(program.name, static_cast<GLuint>(i), sizeof text, &length, &size, &type, text);
         std::string_view name(text, static_cast<size_t>(length));
         const GLint location = gl.GetUniformLocation(program.name, text);
-        if (location < 0) continue;  // stands in a block
+        if (location < 0) continue;  // in a uniform block
         if (name.ends_with("[0]")) name.remove_suffix(3);
         if (type == GL_IMAGE_2D) {
             GLint place = 0;
@@ -105,7 +107,8 @@ void ReadUniforms(Program& program) {
             continue;
         }
         const bool sampler = IsSampler(type);
-        // Zero at first, as the driver has it; four are enough for each element but those of matrices.
+        // Remember the uniform's numbers, so that equal ones aren't uploaded again. At first they're 0, as in
+        // the driver. Four for each element are enough, because matrices aren't remembered.
         const size_t numbers = sampler || type == GL_FLOAT_MAT4 ? 0 : static_cast<size_t>(size) * 4;
         program.uniforms.push_back(
             {name, location, type, size, sampler ? unit : -1, std::vector<float>(numbers)});
@@ -121,8 +124,8 @@ void ReadUniforms(Program& program) {
 
 }  // namespace
 
-/// In the vertex stage such a value is read by its name.
-static std::string NameInstanceValues(const ShaderSource& source) {
+/// Returns a #define for each instance value, so that the vertex stage can read it by its name.
+static std::string InstanceValueDefines(const ShaderSource& source) {
     std::string text;
     for (const auto& [name, kind, place] : source.instanceValues) {
         const std::string number = Format("instanceValues[{0}]", place);
@@ -137,7 +140,7 @@ static std::string NameInstanceValues(const ShaderSource& source) {
 
 Program::~Program() { DiscardGpuObject(GpuObject::Program, name); }
 
-uint32_t ShaderSource::KeywordsOf(const Material& material, bool shadowless) const {
+uint32_t ShaderSource::KeywordBits(const Material& material, bool shadowless) const {
     static const PropertyName Shadowless("_SHADOWLESS");
     uint32_t bits = 0;
     for (size_t i = 0; i < keywords.size(); ++i) {
@@ -147,7 +150,7 @@ uint32_t ShaderSource::KeywordsOf(const Material& material, bool shadowless) con
     return bits;
 }
 
-Program* ShaderSource::Use(size_t passNumber, uint32_t bits) {
+Program* ShaderSource::ProgramFor(size_t passNumber, uint32_t bits) {
     ShaderPass& pass = passes[passNumber];
     for (const ShaderPass::Variant& variant : pass.variants) {
         if (variant.keywords == bits) return variant.program.get();
@@ -162,7 +165,7 @@ Program* ShaderSource::Use(size_t passNumber, uint32_t bits) {
     std::string log;
     std::vector<GLuint> stages;
     if (pass.compute.empty()) {
-        const std::string values = NameInstanceValues(*this);
+        const std::string values = InstanceValueDefines(*this);
         stages.push_back(Compile(GL_VERTEX_SHADER, head + "#define VERTEX 1\n" + values + pass.vertex, log));
         stages.push_back(Compile(GL_FRAGMENT_SHADER, head + "#define FRAGMENT 1\n" + pass.fragment, log));
     } else {
@@ -181,10 +184,10 @@ Program* ShaderSource::Use(size_t passNumber, uint32_t bits) {
         if (stage) gl.DeleteShader(stage);
     }
     if (linked) {
-        ReadUniforms(*program);
-        ReadBuffers(*program);
+        FindUniforms(*program);
+        FindBuffers(*program);
     } else {
-        LogError("The shader {0} doesn't compile:\n{1}", name, NameFiles(log, files));
+        LogError("The shader {0} doesn't compile:\n{1}", name, InsertFileNames(log, files));
         failed = true;
         program = nullptr;
     }

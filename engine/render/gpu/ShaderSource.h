@@ -14,7 +14,7 @@ namespace engine {
 
 class Material;
 
-/// A compiled program and what it wants to be given.
+/// A compiled shader program, and the values, images and buffers that it needs.
 struct Program {
     Program() = default;
     Program(const Program&) = delete;
@@ -25,12 +25,12 @@ struct Program {
         int location;
         uint32_t type;
         int count;
-        /// The place where a texture is bound; -1 for numbers.
+        /// The texture unit; -1 if the uniform isn't a texture.
         int unit;
-        /// The numbers that the program has, so that nothing is said twice.
-        mutable std::vector<float> given;
+        /// The uniform's current numbers, so that equal ones aren't uploaded again.
+        mutable std::vector<float> uploaded;
     };
-    /// What a compute stage writes, at the place that its text names.
+    /// An image or buffer that a compute shader uses, and its binding as written in the shader's text.
     struct Binding {
         PropertyName name;
         uint32_t place;
@@ -41,7 +41,7 @@ struct Program {
     std::vector<Binding> images, buffers;
 };
 
-/// A number in a shader's state line, or the name of the value that holds it.
+/// A setting in a shader's @state line: a number, or the name of the shader value that contains the number.
 struct StateValue {
     float number = 0;
     PropertyName name;
@@ -50,24 +50,24 @@ struct StateValue {
 struct ShaderPass {
     std::string name;
     StateValue cull{2, {}}, write{1, {}}, test{4, {}}, source{1, {}}, destination{0, {}};
-    /// Either the first two or the last.
+    /// Source text of the stages: either `vertex` and `fragment`, or only `compute`.
     std::string vertex, fragment, compute;
 
     struct Variant {
         uint32_t keywords;
-        std::unique_ptr<Program> program;  // none when it didn't compile
+        std::unique_ptr<Program> program;  // null if it didn't compile
     };
     std::vector<Variant> variants;
 };
 
-/// What a shader file says, and what was compiled of it.
+/// The content of a shader file, and the programs that were compiled from it.
 struct ShaderSource {
     std::string name, file;
     int queue = 2000;
     std::map<std::string, std::string, std::less<>> tags;
     ShaderValues defaults;
-    /// Values that travel with each drawn object, so that many objects are one draw: where each stands among
-    /// the four numbers of an instance.
+    /// A value that is stored with each drawn object, so that objects with different values can share a draw
+    /// call. `place` is its index in InstanceData::values.
     struct InstanceValue {
         PropertyName name;
         ShaderValues::Kind kind;
@@ -77,30 +77,34 @@ struct ShaderSource {
     PropertyName mainTexture{"_MainTex"};
     std::vector<PropertyName> keywords;
     std::vector<ShaderPass> passes;
-    /// By the numbers that compilers put into their logs.
+    /// Names of the shader's file and of those that it includes. Compilers' logs refer to them by index.
     std::vector<std::string> files;
     bool failed = false;
 
-    /// A bit for each keyword that the material has on, and for _SHADOWLESS when the scene is.
-    uint32_t KeywordsOf(const Material& material, bool shadowless) const;
-    /// Writes the four numbers of an object whose renderer has this block, and answers whether they say all
-    /// that the block does.
-    bool WriteInstance(const ShaderValues* block, float* numbers) const;
-    /// None when it doesn't compile, which is logged once.
-    Program* Use(size_t pass, uint32_t keywords);
+    /// Returns a bit for each keyword that is on: those of the material, and _SHADOWLESS if `shadowless` is
+    /// true.
+    uint32_t KeywordBits(const Material& material, bool shadowless) const;
+    /// Writes an object's instance values to `numbers`: those from its property block `block`, which may be
+    /// null, and the shader's defaults for all others. Returns false if the block also has values that aren't
+    /// instance values.
+    bool WriteInstanceValues(const ShaderValues* block, float* numbers) const;
+    /// Returns a pass's program for the keywords from KeywordBits(), and compiles it at the first call.
+    /// Returns null if it doesn't compile; the error is logged once.
+    Program* ProgramFor(size_t pass, uint32_t keywords);
 };
 
-/// Set beside the keywords' bits for meshes that bones move.
+/// The keyword bit for meshes with bones, in addition to those of the shader's own keywords.
 constexpr uint32_t SkinnedKeyword = 1u << 31;
 
-/// Uniform blocks stand at these places in every program.
+/// Bindings of the uniform blocks in every program.
 constexpr uint32_t CameraBlockPlace = 0, BonesBlockPlace = 1;
 
-/// `include` gives the text of a file beside the shader; it throws when there is none.
+/// Reads a shader from the text of its file. `include` returns the text of an included file from the same
+/// folder, and throws if there is none.
 std::unique_ptr<ShaderSource> ParseShader(std::string_view text, const std::string& file,
                                           const std::function<std::string(const std::string&)>& include);
 
-/// Where shader files are found.
+/// Returns the folder with the shader files.
 std::string ShaderFolder();
 
 }  // namespace engine

@@ -10,21 +10,22 @@ struct xcb_connection_t;
 
 namespace engine {
 
-/// A window of X as a place for pixels, over a connection of its own: so one other thread may fill it while
-/// the main one reads events.
+/// An X11 window to copy pixels into. It has its own connection to the display, so that another thread can
+/// copy pixels while the main thread reads events.
 class XWindow {
 public:
-    /// None where windows aren't X's, or a second connection isn't to be had.
-    static std::unique_ptr<XWindow> Of(SDL_Window* window);
+    /// Returns null if this isn't an X11 window, SDL doesn't know its pixel format, or a second connection
+    /// isn't possible.
+    static std::unique_ptr<XWindow> FromSdlWindow(SDL_Window* window);
     ~XWindow();
 
-    /// The top row first; of each pixel's four bytes blue, green and red. Returns once they stand in the
-    /// window, or its display is gone.
-    void Put(const std::byte* pixels, int width, int height);
+    /// Copies pixels to the window, beginning with the top row. Each pixel has four bytes: blue, green, red,
+    /// and one that isn't used. Returns when the pixels are in the window, or when the display is gone.
+    void ShowPixels(const std::byte* pixels, int width, int height);
 
-    /// From here on the end of the display or of the window is as if the user had closed it, and an error of
-    /// X changes nothing; else each would end the process.
-    static void QuitWithDisplay(SDL_Window* window);
+    /// Sets handlers for X11 errors, which would otherwise end the process. If the display or the window is
+    /// gone, the effect is the same as if the user had closed the window. Other errors are only logged.
+    static void SetErrorHandlers(SDL_Window* window);
     static bool IsDisplayGone();
 
 private:
@@ -33,7 +34,8 @@ private:
     xcb_connection_t* m_connection;
     uint32_t m_window, m_context;
     uint8_t m_depth;
-    /// How the window lays out pixels, as the library numbers it; and the last ones, where Put() gets others.
+    /// `m_format`: the window's pixel format, as SDL numbers it. `m_converted`: the last pixels that
+    /// ShowPixels() had to convert to that format.
     uint32_t m_format;
     std::vector<std::byte> m_converted;
 };

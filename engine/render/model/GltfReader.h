@@ -11,46 +11,49 @@
 
 namespace engine::model {
 
-/// Reads the lists and numbers of a binary glTF file, each place checked against the file's size. What such a
-/// file keeps outside of itself is refused.
+/// Reads the lists and numbers of a binary glTF file, and checks that they lie within the file. Files that
+/// refer to other files are refused.
 ///
-/// glTF is right-handed with counter-clockwise fronts and counts texture rows from the top; the engine is
-/// left-handed with clockwise fronts and counts from the bottom. Everything is mirrored at x = 0:
-///   places, normals, movements   (x, y, z)    <-> (-x, y, z)
-///   turns                        (x, y, z, w) <-> (x, -y, -z, w)
-///   triangles                    (a, b, c)    <-> (a, c, b)
-///   coordinates                  (u, v)       <-> (u, 1 - v)
+/// glTF is right-handed, has counter-clockwise front faces and counts texture rows from the top. The engine
+/// is left-handed, has clockwise front faces and counts texture rows from the bottom. So everything is
+/// mirrored at x = 0:
+///   positions, normals, offsets   (x, y, z)    <-> (-x, y, z)
+///   rotations                     (x, y, z, w) <-> (x, -y, -z, w)
+///   triangles                     (a, b, c)    <-> (a, c, b)
+///   texture coordinates           (u, v)       <-> (u, 1 - v)
 class GltfReader {
 public:
-    /// The bytes stay in use. Throws an InvalidArgumentError or a JsonError for bytes that are no such file,
-    /// as all functions do for damage.
+    /// `bytes` must outlive the reader. Throws an InvalidArgumentError or a JsonError if this isn't a binary
+    /// glTF file. All other functions throw the same errors if the file is damaged.
     explicit GltfReader(std::string_view bytes);
 
     const JsonData& Root() const { return m_root; }
-    /// The entry of one of the file's lists, such as "nodes"; throws for a number outside of it.
+    /// Returns an entry of one of the file's lists, such as "nodes". Throws if the index is out of range.
     const JsonData& At(std::string_view list, int index) const;
-    /// A member that is a list; empty when it's absent.
+    /// Returns the list that `data` has under this name, or an empty list if there is none.
     static const std::vector<JsonData>& List(const JsonData& data, std::string_view name);
-    /// A member that is the number of an entry; -1 when it's absent.
+    /// Returns the index that `data` has under this name, or -1 if there is none. It's an index into one of
+    /// the file's lists.
     static int Index(const JsonData& data, std::string_view name) { return data.GetValue(name, -1); }
 
-    /// As numbers from whatever kind is stored, `components` for each entry; throws for any other shape.
+    /// Reads a list of numbers as floats, whatever type they have in the file. Throws unless each entry has
+    /// `components` numbers.
     std::vector<float> Numbers(int accessor, int components) const;
     std::vector<uint32_t> Indices(int accessor) const;
-    /// The file of a picture.
-    std::string_view Picture(int image) const;
+    /// Returns the bytes of an embedded image file, such as a PNG.
+    std::string_view ImageBytes(int image) const;
 
-    std::vector<Vector3> Places(int accessor) const;
-    std::vector<Quaternion> Turns(int accessor) const;
-    static Vector3 Place(const float* numbers) { return {-numbers[0], numbers[1], numbers[2]}; }
-    static Quaternion Turn(const float* numbers) {
+    std::vector<Vector3> Positions(int accessor) const;
+    std::vector<Quaternion> Rotations(int accessor) const;
+    static Vector3 ConvertPosition(const float* numbers) { return {-numbers[0], numbers[1], numbers[2]}; }
+    static Quaternion ConvertRotation(const float* numbers) {
         return Quaternion{numbers[0], -numbers[1], -numbers[2], numbers[3]}.Normalised();
     }
 
-    /// Counts numbers against the most that a model may take. A short file can use one long list again and
-    /// again.
-    void Spend(size_t numbers) const;
-    [[noreturn]] static void Refuse(const std::string& reason);
+    /// Counts numbers towards the limit for a model, and throws once it's exceeded. Even a short file could
+    /// take a lot of memory, by using the same long list again and again.
+    void CountTowardsLimit(size_t numbers) const;
+    [[noreturn]] static void ThrowError(const std::string& reason);
 
 private:
     struct Entries {
@@ -60,7 +63,7 @@ private:
         bool normalised;
     };
     Entries EntriesOf(int accessor) const;
-    std::string_view View(int bufferView) const;
+    std::string_view BufferViewBytes(int bufferView) const;
 
     JsonData m_root;
     std::string_view m_bytes;

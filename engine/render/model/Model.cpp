@@ -7,78 +7,80 @@
 #include "engine/render/animation/Animator.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuMesh.h"
-#include "engine/render/model/Parts.h"
+#include "engine/render/model/ModelData.h"
 #include "engine/scene/FieldValues.h"
-#include "engine/scene/Tree.h"
+#include "engine/scene/SceneTree.h"
 
 namespace engine::model {
 
 namespace {
 
-/// One model on its way into a template.
+/// Builds a model's objects in a template, from which scenes copy them.
 class Builder {
 public:
-    explicit Builder(const Parts& parts) : m_parts(parts) {}
+    explicit Builder(const ModelData& data) : m_data(data) {}
 
-    void Fill(SceneObject& root) {
-        for (const Parts::Node& node : m_parts.nodes) {
-            SceneObject* object = Tree::NewObject(node.name, false);
-            Tree::Place(*object, node.parent < 0 ? &root : m_objects[static_cast<size_t>(node.parent)],
-                        nullptr);
-            object->Transform().SetLocalPose(node.position, node.turn, node.size);
+    void AddObjects(SceneObject& root) {
+        for (const ModelData::Node& node : m_data.nodes) {
+            SceneObject* object = SceneTree::NewObject(node.name, false);
+            SceneTree::LinkToParent(
+                *object, node.parent < 0 ? &root : m_objects[static_cast<size_t>(node.parent)], nullptr);
+            object->Transform().SetLocalPose(node.position, node.rotation, node.size);
             m_objects.push_back(object);
         }
         for (size_t i = 0; i < m_objects.size(); ++i) {
-            if (m_parts.nodes[i].mesh >= 0) AddRenderer(m_parts.nodes[i], *m_objects[i]);
+            if (m_data.nodes[i].mesh >= 0) AddRenderer(m_data.nodes[i], *m_objects[i]);
         }
-        if (!m_parts.clips.empty()) AddAnimator(root);
+        if (!m_data.clips.empty()) AddAnimator(root);
     }
 
 private:
-    void AddRenderer(const Parts::Node& node, SceneObject& object) {
-        const Parts::Shape& shape = m_parts.meshes[static_cast<size_t>(node.mesh)];
-        const bool skinned = node.skin >= 0 || shape.mesh->BlendShapeCount() > 0;
+    void AddRenderer(const ModelData::Node& node, SceneObject& object) {
+        const ModelData::MeshData& meshData = m_data.meshes[static_cast<size_t>(node.mesh)];
+        const bool skinned = node.skin >= 0 || meshData.mesh->BlendShapeCount() > 0;
         const ComponentType& type =
             skinned ? ComponentType::Of<SkinnedMeshRenderer>() : ComponentType::Of<MeshRenderer>();
-        auto& renderer = static_cast<Renderer&>(*Tree::NewComponent(object, type));
-        renderer.SetMesh(shape.mesh);
-        // Not only in the frame that shows them all.
-        if (gl.GenBuffers) GpuMesh::Use(*shape.mesh);
+        auto& renderer = static_cast<Renderer&>(*SceneTree::NewComponent(object, type));
+        renderer.SetMesh(meshData.mesh);
+        // Upload the mesh now, so that the first frame with the model doesn't take longer.
+        if (gl.GenBuffers) GpuMesh::Prepare(*meshData.mesh);
         std::vector<Asset<Material>> materials;
-        for (const int material : shape.materials) materials.push_back(MaterialOf(material));
+        for (const int material : meshData.materials) materials.push_back(MaterialOf(material));
         renderer.SetSharedMaterials(std::move(materials));
         if (node.skin < 0) return;
-        const Parts::Skin& skin = m_parts.skins[static_cast<size_t>(node.skin)];
+        const ModelData::Skin& skin = m_data.skins[static_cast<size_t>(node.skin)];
         const auto bone = [&](int place) { return &m_objects[static_cast<size_t>(place)]->Transform(); };
         for (const int place : skin.bones) renderer.AsSkinned()->bones.push_back(bone(place));
         renderer.AsSkinned()->SetRootBone(bone(skin.root));
     }
 
-    /// -1 is what has none.
+    /// Returns the material with this index in the file. Returns a plain material for -1, which means that
+    /// the file names none.
     Asset<Material> MaterialOf(int index) {
-        m_materials.resize(m_parts.materials.size() + 1);
+        m_materials.resize(m_data.materials.size() + 1);
         Asset<Material>& material = m_materials[static_cast<size_t>(index + 1)];
         if (material) return material;
-        const Parts::Surface surface =
-            index < 0 ? Parts::Surface() : m_parts.materials[static_cast<size_t>(index)];
-        const std::any shipped = FieldReader::LoadAsset(typeid(Material), MaterialKey(surface.name));
+        const ModelData::MaterialData materialData =
+            index < 0 ? ModelData::MaterialData() : m_data.materials[static_cast<size_t>(index)];
+        const std::any shipped = FieldReader::LoadAsset(typeid(Material), MaterialKey(materialData.name));
         if (const auto* found = std::any_cast<Asset<Material>>(&shipped)) material = *found;
         if (material) return material;
-        material = Asset<Material>::Make(Shader::Find("Standard"), surface.name);
-        material->SetColour("_Color", surface.colour);
-        if (!surface.picture) return material;
-        surface.picture->Native();
-        material->SetMainTexture(surface.picture);
+        material = Asset<Material>::Make(Shader::Find("Standard"), materialData.name);
+        material->SetColour("_Color", materialData.colour);
+        if (!materialData.picture) return material;
+        materialData.picture->Native();
+        material->SetMainTexture(materialData.picture);
         return material;
     }
 
     void AddAnimator(SceneObject& root) {
-        auto& animator = static_cast<Animator&>(*Tree::NewComponent(root, ComponentType::Of<Animator>()));
-        for (const Asset<AnimationClip>& clip : m_parts.clips)
+        auto& animator =
+            static_cast<Animator&>(*SceneTree::NewComponent(root, ComponentType::Of<Animator>()));
+        for (const Asset<AnimationClip>& clip : m_data.clips)
             animator.states.push_back({clip->name, clip, 1, ""});
     }
 
-    const Parts& m_parts;
+    const ModelData& m_data;
     std::vector<SceneObject*> m_objects;
     std::vector<Asset<Material>> m_materials;
 };
@@ -90,10 +92,10 @@ std::string NameOfFile(const std::string& key) {
 
 }  // namespace
 
-Asset<Template> Build(const Parts& parts, const std::string& key) {
-    // The template frees it, also when the filling fails.
-    Asset<Template> model = Asset<Template>::Make(*Tree::NewObject(NameOfFile(key), false));
-    Builder(parts).Fill(model->Root());
+Asset<Template> Build(const ModelData& data, const std::string& key) {
+    // The template owns the root from here on, and frees it even if the next step fails.
+    Asset<Template> model = Asset<Template>::Make(*SceneTree::NewObject(NameOfFile(key), false));
+    Builder(data).AddObjects(model->Root());
     return model;
 }
 

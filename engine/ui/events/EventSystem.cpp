@@ -25,17 +25,18 @@ std::vector<InputModule*>& Modules() {
 void InputModule::OnJoin() { Modules().push_back(this); }
 void InputModule::OnLeave() { std::erase(Modules(), this); }
 
-void InputModule::Hover(PointerData& pointer, SceneObject* target) {
+void InputModule::SetHovered(PointerData& pointer, SceneObject* target) {
     if (pointer.entered && pointer.entered.Get() == target) return;
     SceneObject* common = target;
     while (common && !(pointer.entered && pointer.entered->IsWithin(*common))) common = common->Parent();
 
-    // The list, not the hierarchy, knows who was entered: objects may have moved or gone since.
+    // Use the list of entered objects, not the hierarchy: objects may have been moved or destroyed since they
+    // were entered.
     while (!pointer.hovered.empty() &&
            (!pointer.hovered.front() || pointer.hovered.front().Get() != common)) {
         const Ref<SceneObject> left = pointer.hovered.front();
         pointer.hovered.erase(pointer.hovered.begin());
-        if (left) Exit(*left, pointer);
+        if (left) SendExit(*left, pointer);
     }
     pointer.entered = target;
     size_t place = 0;
@@ -44,12 +45,14 @@ void InputModule::Hover(PointerData& pointer, SceneObject* target) {
     }
     for (const Ref<SceneObject>& object :
          std::vector(pointer.hovered.begin(), pointer.hovered.begin() + static_cast<ptrdiff_t>(place))) {
-        if (object) Enter(*object, pointer);
+        if (object) SendEnter(*object, pointer);
     }
 }
 
-void InputModule::Enter(SceneObject& object, PointerData& pointer) { Send<EnterHandler>(&object, pointer); }
-void InputModule::Exit(SceneObject& object, PointerData& pointer) { Send<ExitHandler>(&object, pointer); }
+void InputModule::SendEnter(SceneObject& object, PointerData& pointer) {
+    Send<EnterHandler>(&object, pointer);
+}
+void InputModule::SendExit(SceneObject& object, PointerData& pointer) { Send<ExitHandler>(&object, pointer); }
 
 // --- EventSystem
 
@@ -70,7 +73,8 @@ bool EventSystem::IsTyping() {
 }
 
 void EventSystem::SetSelected(SceneObject* object) {
-    // A receiver that selects something in turn would never end.
+    // Ignore calls that come from the handlers below. Otherwise, two handlers that each select another object
+    // would call each other forever.
     if (m_selecting || (object ? m_selected == object : !m_selected)) return;
     m_selecting = true;
     const Ref<SceneObject> before = m_selected;
@@ -82,15 +86,17 @@ void EventSystem::SetSelected(SceneObject* object) {
     m_selecting = false;
 }
 
-void EventSystem::CastAll(const PointerData& pointer, std::vector<RaycastResult>& results) const {
+void EventSystem::RaycastAll(const PointerData& pointer, std::vector<RaycastResult>& results) const {
     results.clear();
     for (size_t i = 0; i < RayCaster::All().size(); ++i) RayCaster::All()[i]->Cast(pointer, results);
-    // The index is still the order found, so nothing is left to chance.
+    // Until the list is sorted, `index` is the order in which the results were found. It decides between
+    // results that are otherwise equal, because std::sort doesn't keep their order.
     std::sort(results.begin(), results.end(), [](const RaycastResult& a, const RaycastResult& b) {
         if (a.caster == b.caster) return a.index < b.index;
         const int first = a.caster->Priority(), second = b.caster->Priority();
         if (first != second) return first > second;
-        // Of two overlays the later one lies on top.
+        // Of two overlays, the one with the higher sorting order is on top. If both have the same order, it's
+        // the one that was found later.
         if (!a.camera && !b.camera)
             return a.sortingOrder != b.sortingOrder ? a.sortingOrder > b.sortingOrder : a.index > b.index;
         return a.distance != b.distance ? a.distance < b.distance : a.index < b.index;
@@ -100,7 +106,7 @@ void EventSystem::CastAll(const PointerData& pointer, std::vector<RaycastResult>
 
 bool EventSystem::IsPointerOver(int pointer) const { return m_module && m_module->IsPointerOver(pointer); }
 
-void EventSystem::Step() {
+void EventSystem::ProcessInput() {
     if (!m_module || !m_module->ShouldActivate()) {
         if (m_module) m_module->Deactivate();
         m_module = nullptr;

@@ -8,58 +8,63 @@
 
 namespace engine::ui {
 
-/// Turns a device into events. The module of the event system's choice runs once a frame, before the frame
-/// callbacks.
+/// Base class of modules that turn the input of a device into UI events. The event system uses one module at
+/// a time. That module runs once per frame, before the frame callbacks.
 class InputModule : public Component {
 public:
-    /// Whether it has anything to do on this device.
+    /// Returns whether the event system can use this module on the current device.
     virtual bool ShouldActivate() const { return ActiveAndEnabled(); }
     virtual void Activate() {}
     virtual void Deactivate() {}
     virtual void Process() = 0;
-    /// Whether this finger or laser is over something that takes pointers.
+    /// Returns whether the mouse, finger or laser with this number is over an object that takes pointers.
     virtual bool IsPointerOver(int /*pointer*/) const { return false; }
-    /// Seconds after a press until the next one counts.
-    virtual double PressPause() const { return 0; }
-    /// Whether the last press is one of several quick clicks of which the first has closed what was there.
-    virtual bool CameLate() const { return false; }
+    /// Returns how long after a press this module may wait before it reports the release and the click, in
+    /// seconds.
+    virtual double ClickDelay() const { return 0; }
+    /// Returns whether the last press was probably meant for an object that the previous click had just
+    /// closed. This happens when the user clicks several times quickly.
+    virtual bool PressWasStale() const { return false; }
 
     BOOST_DESCRIBE_CLASS(InputModule, (Component), (), (), ())
 
 protected:
     void OnJoin() override;
     void OnLeave() override;
-    /// Tells every object from the old and the new one up to what they have in common, which hears nothing.
-    void Hover(PointerData& pointer, SceneObject* target);
-    virtual void Enter(SceneObject& object, PointerData& pointer);
-    virtual void Exit(SceneObject& object, PointerData& pointer);
+    /// Sets the object that is under the pointer. The old object and its parents get Exit, the new one and
+    /// its parents get Enter. Parents that both objects share get neither.
+    void SetHovered(PointerData& pointer, SceneObject* target);
+    virtual void SendEnter(SceneObject& object, PointerData& pointer);
+    virtual void SendExit(SceneObject& object, PointerData& pointer);
 };
 
-/// Where pointers, keys and the selected object meet. One is current at a time.
+/// Sends input to objects, and knows which object is selected. Only one event system is in use at a time.
 class EventSystem : public Component {
 public:
-    /// The first enabled one; none when there is none.
+    /// Returns the event system that was enabled first; null if none is enabled.
     static Maybe<EventSystem> Current();
 
-    /// Pixels that a press may move and still be a click.
+    /// A press becomes a drag when the pointer has moved this many pixels. After that, it's no longer a
+    /// click, unless the pressed object is also the one that's dragged.
     float dragThreshold = 10;
 
-    /// The object that keys go to.
+    /// Returns the object that receives keys; null if nothing is selected.
     SceneObject* Selected() const { return m_selected.Get(); }
-    /// Tells the old one, then the new one. None selects nothing.
+    /// Selects an object; null selects nothing. Notifies the old object first, then the new one.
     void SetSelected(SceneObject* object);
-    /// Keys go to a text field.
+    /// Returns whether a text field is selected, so that keys are typed there.
     static bool IsTyping();
 
-    /// Everything under a pointer, over all ray casters: overlays first, then by distance, then topmost
-    /// first.
-    void CastAll(const PointerData& pointer, std::vector<RaycastResult>& results) const;
+    /// Finds everything under a pointer, with all ray casters. The results are sorted from front to back:
+    /// first by RayCaster::Priority(), which is highest for overlays, then by distance.
+    void RaycastAll(const PointerData& pointer, std::vector<RaycastResult>& results) const;
     bool IsPointerOver(int pointer = PointerData::Mouse) const;
 
-    /// The one module that acts; others wait until it is disabled.
+    /// Returns the input module in use; null if there is none. Other modules aren't used until this one is
+    /// disabled.
     InputModule* ActiveModule() const { return m_module.Get(); }
-    /// Once a frame.
-    void Step();
+    /// Runs the input module. Called once per frame.
+    void ProcessInput();
 
     BOOST_DESCRIBE_CLASS(EventSystem, (Component), (dragThreshold), (), ())
 
@@ -73,41 +78,43 @@ private:
     bool m_selecting = false;
 };
 
-/// Mouse, touches and keys.
+/// The input module for mouse, touchscreen and keyboard.
 class StandardInputModule : public InputModule {
 public:
     void Activate() override { m_pointers.clear(); }
     void Deactivate() override;
     void Process() override;
     bool IsPointerOver(int pointer) const override;
-    bool CameLate() const override { return m_cameLate; }
+    bool PressWasStale() const override { return m_pressWasStale; }
 
     BOOST_DESCRIBE_CLASS(StandardInputModule, (InputModule), (), (), ())
 
 protected:
-    /// Who turns to another window with a button held hasn't clicked.
+    /// Cancels the click if the user switches to another window while a mouse button is held.
     void OnFocus(bool focused) override;
 
 private:
     PointerData& Pointer(int id, int button = 0);
-    void Aim(PointerData& pointer, Vector2 position);
-    /// Whether a press there is meant for what was clicked before, and has just gone.
-    bool IsLate(Vector2 place) const;
-    void KeepClick(const Ref<SceneObject>& object, Vector2 place);
-    void Press(PointerData& pointer);
-    void Release(PointerData& pointer);
-    void Drag(PointerData& pointer);
+    void MovePointer(PointerData& pointer, Vector2 position);
+    /// Returns whether a press at `place` was meant for the last clicked object, which has just disappeared.
+    bool IsStalePress(Vector2 place) const;
+    void RecordClick(const Ref<SceneObject>& object, Vector2 place);
+    void ProcessPress(PointerData& pointer);
+    void ProcessRelease(PointerData& pointer);
+    void ProcessDrag(PointerData& pointer);
     void ProcessMouse();
-    /// Of the mouse, at this place of the first one's pointer.
+    /// Handles the right or middle mouse button. `first` is the pointer of the left button; its position is
+    /// used for the other buttons, too.
     void ProcessButton(int button, const PointerData& first);
     void ProcessTouches();
     void ProcessKeys();
 
-    /// Places stay, since receivers hold on to their pointer while others join.
+    /// A deque, so that pointers stay at the same address when others are added: handlers keep references to
+    /// them.
     std::deque<PointerData> m_pointers;
     std::vector<RaycastResult> m_results;
-    /// The one that this frame's events belong to. A receiver may switch it off, so that it is no longer the
-    /// current one.
+    /// The event system that was current when this frame began. A handler may disable it during the frame,
+    /// and then Current() returns another one.
     EventSystem* m_system = nullptr;
     const PointerData* m_releasing = nullptr;
     struct Click {
@@ -116,9 +123,10 @@ private:
         double time = 0;
         uint64_t frame = 0;
     };
-    /// The last one, with the time of those that came late.
+    /// The last click. A press for which IsStalePress() is true only renews `time` and `frame`, so that the
+    /// following quick presses count as stale, too.
     Click m_clicked;
-    bool m_cameLate = false;
+    bool m_pressWasStale = false;
 };
 
 }  // namespace engine::ui

@@ -5,15 +5,19 @@
 #include "engine/base/Log.h"
 #include "engine/ui/events/PointerData.h"
 
-// A component hears of pointers by implementing one or more of these interfaces:
+// Implement one or more of these interfaces in a component to receive pointer events:
 //
 //     class Bell : public engine::Component, public engine::ui::ClickHandler {
 //     public:
 //         void OnPointerClick(engine::ui::PointerData& data) override { Ring(); }
 //     };
 //
-// Enter and exit go to every object between the pointer and what it was over before. All other events go to
-// the nearest object upwards that handles their kind.
+// Enter and Exit are sent to the object under the pointer and to all its parents. Down, Move, Scroll and Drop
+// are sent only to the nearest object that handles them, searching upwards from the object under the pointer.
+//
+// Up and Click are sent to the object that got Down; if none did, to the nearest one that handles Click. So
+// an object that handles only Up gets nothing. All drag events are sent to the nearest object that handles
+// Drag.
 
 namespace engine::ui {
 
@@ -29,24 +33,26 @@ ENGINE_UI_HANDLER(ExitHandler, PointerData, OnPointerExit)
 ENGINE_UI_HANDLER(DownHandler, PointerData, OnPointerDown)
 ENGINE_UI_HANDLER(UpHandler, PointerData, OnPointerUp)
 ENGINE_UI_HANDLER(ClickHandler, PointerData, OnPointerClick)
-/// The pointer moved over the object.
+/// Sent when the pointer moves over the object.
 ENGINE_UI_HANDLER(MoveHandler, PointerData, OnPointerMove)
 ENGINE_UI_HANDLER(ScrollHandler, PointerData, OnScroll)
-/// A press that may become a drag. Clear useDragThreshold to have it begin at the first move.
+/// Sent on a press that may become a drag. A handler can set PointerData::useDragThreshold to false, so that
+/// the drag starts with the first movement.
 ENGINE_UI_HANDLER(PotentialDragHandler, PointerData, OnPotentialDrag)
 ENGINE_UI_HANDLER(BeginDragHandler, PointerData, OnBeginDrag)
 ENGINE_UI_HANDLER(DragHandler, PointerData, OnDrag)
 ENGINE_UI_HANDLER(EndDragHandler, PointerData, OnEndDrag)
 ENGINE_UI_HANDLER(DropHandler, PointerData, OnDrop)
-/// The event system's selected object changed; see EventSystem::SetSelected.
+/// Sent when the object is selected; see EventSystem::SetSelected().
 ENGINE_UI_HANDLER(SelectHandler, EventData, OnSelect)
+/// Sent when the object is no longer selected.
 ENGINE_UI_HANDLER(DeselectHandler, EventData, OnDeselect)
-/// Every frame while selected.
+/// Sent in every frame while the object is selected.
 ENGINE_UI_HANDLER(UpdateSelectedHandler, EventData, OnUpdateSelected)
 
 #undef ENGINE_UI_HANDLER
 
-/// True when an enabled component of the object takes this kind of event.
+/// Returns whether an enabled component of the object implements this handler.
 template <typename Handler>
 bool Handles(const SceneObject& object) {
     if (!object.ActiveInHierarchy()) return false;
@@ -56,32 +62,35 @@ bool Handles(const SceneObject& object) {
     return false;
 }
 
-/// Delivers to this object alone; true when anyone there handles it. An error that one throws is logged.
+/// Sends an event to this object only. Returns whether any component there handles it. If a handler throws,
+/// the error is logged.
 template <typename Handler, typename Data>
 bool Send(SceneObject* object, Data& data) {
     if (!object || !object->ActiveInHierarchy()) return false;
-    // A receiver may add or remove others.
+    // Copy the list first, since a handler may add or remove components.
     boost::container::small_vector<Ref<Handler>, 4> handlers;
     for (Component* component : object->Components()) {
         if (!component->Enabled()) continue;
         if (auto* handler = dynamic_cast<Handler*>(component)) handlers.emplace_back(handler);
     }
     for (const Ref<Handler>& handler : handlers) {
-        if (handler) Guarded(TypeName<Handler>(), [&] { Handler::Call(*handler, data); });
+        if (handler) CatchAndLog(TypeName<Handler>(), [&] { Handler::Call(*handler, data); });
     }
     return !handlers.empty();
 }
 
-/// The nearest object upwards, this one included, that would handle it. Calls nobody.
+/// Returns the nearest object that handles this event: `object` itself, or one above it. Null if there is
+/// none. Doesn't send anything.
 template <typename Handler>
 SceneObject* FindHandler(SceneObject* object) {
     while (object && !Handles<Handler>(*object)) object = object->Parent();
     return object;
 }
 
-/// Delivers to the nearest object upwards that handles it, and answers which; none when there is none.
+/// Sends an event to the nearest object that handles it: `object` itself, or one above it. Returns the object
+/// that got the event; null if there is none.
 template <typename Handler, typename Data>
-SceneObject* SendUp(SceneObject* object, Data& data) {
+SceneObject* Bubble(SceneObject* object, Data& data) {
     SceneObject* handler = FindHandler<Handler>(object);
     if (handler) Send<Handler>(handler, data);
     return handler;

@@ -35,12 +35,12 @@ Vector2 InputSource::TapPosition() const {
     return Touches().empty() ? MousePosition() : Touches().front().position;
 }
 
-void ScriptedInput::Press(int button) {
+void ScriptedInput::PressButton(int button) {
     m_next.held |= 1u << button;
     m_next.down |= 1u << button;
 }
 
-void ScriptedInput::Release(int button) {
+void ScriptedInput::ReleaseButton(int button) {
     m_next.held &= ~(1u << button);
     m_next.up |= 1u << button;
 }
@@ -54,15 +54,15 @@ void ScriptedInput::Touch(int finger, TouchPhase phase, Vector2 position) {
         m_next.touches.push_back({finger, phase, position});
 }
 
-void ScriptedInput::Key(KeyCode code, uint32_t modifiers, char32_t character) {
+void ScriptedInput::TypeKey(KeyCode code, uint32_t modifiers, char32_t character) {
     m_next.keys.push_back({code, character, modifiers});
 }
 
 void ScriptedInput::Type(std::string_view text) {
-    for (const char32_t character : ToCodePoints(text)) Key(KeyCode::None, NoModifier, character);
+    for (const char32_t character : ToCodePoints(text)) TypeKey(KeyCode::None, NoModifier, character);
 }
 
-void ScriptedInput::Step() {
+void ScriptedInput::BeginFrame() {
     m_now = m_next;
     m_next.down = m_next.up = 0;
     m_next.scroll = {};

@@ -16,54 +16,59 @@ struct TouchPoint {
     Vector2 position;
 };
 
-/// What the event system reads in each frame. The input devices implement it; so does a script.
+/// The input that the event system reads in each frame. It comes from real devices, or from a test
+/// (ScriptedInput).
 class InputSource {
 public:
     virtual ~InputSource() = default;
 
-    /// In pixels from the lower left; outside the screen when there is no mouse.
+    /// Returns the position in pixels from the lower left. Without a mouse, it's outside the screen.
     virtual Vector2 MousePosition() const = 0;
-    /// 0 left, 1 right, 2 middle.
+    /// Returns whether a button is held: 0 is the left one, 1 the right one, 2 the middle one.
     virtual bool ButtonHeld(int button) const = 0;
-    /// In this frame, even when the button is up again.
+    /// Returns whether the button was pressed in this frame, even if it's already released again.
     virtual bool ButtonWentDown(int button) const = 0;
     virtual bool ButtonWentUp(int button) const = 0;
-    /// Steps of the wheel in this frame; y is positive away from the user.
+    /// Returns how many steps the wheel was turned in this frame. y is positive if it was turned away from
+    /// the user.
     virtual Vector2 Scroll() const = 0;
-    /// One entry for each finger, also in the frame in which it left.
+    /// Returns an entry for each finger on the screen, and for those that were lifted in this frame.
     virtual const std::vector<TouchPoint>& Touches() const = 0;
-    /// In the order pressed, repeats included.
+    /// Returns the keys pressed in this frame, in order, including key repeats.
     virtual const std::vector<KeyEvent>& Keys() const = 0;
 
-    /// A tap began in this frame: with the mouse's left button or a finger.
+    /// Returns whether a tap began in this frame, with the left mouse button or with a finger.
     bool TapBegan() const;
-    /// Of the finger that has just come down, else of the first one, else of the mouse.
+    /// Returns where the user taps: the position of a finger that touched the screen in this frame, else that
+    /// of the first finger, else that of the mouse.
     Vector2 TapPosition() const;
 
-    /// Never none: a source without any input stands in until one is set.
+    /// Returns the current source. Until one is set, that's a source without any input.
     static InputSource& Current();
-    /// None takes it away again. The caller keeps the source alive.
+    /// Sets the current source; null removes it. The caller must keep the source alive until it's removed.
     static void SetCurrent(InputSource* source);
 };
 
-/// Made-up input for tests and the robot. What it is told holds from the next frame on.
+/// Input that is set through function calls, for example by tests and by ui::Robot. All calls take effect in
+/// the next frame.
 class ScriptedInput : public InputSource {
 public:
     void MoveMouse(Vector2 position) { m_next.mouse = position; }
-    void Press(int button = 0);
-    void Release(int button = 0);
+    void PressButton(int button = 0);
+    void ReleaseButton(int button = 0);
     void Wheel(Vector2 steps) { m_next.scroll += steps; }
     void Touch(int finger, TouchPhase phase, Vector2 position);
-    void Key(KeyCode code, uint32_t modifiers = NoModifier, char32_t character = 0);
-    /// A key that stays down until it's let go. Here only its press counts.
+    void TypeKey(KeyCode code, uint32_t modifiers = NoModifier, char32_t character = 0);
+    /// Presses or releases a key. In this class, only a press has an effect: it adds a key event. Subclasses
+    /// can also remember which keys are held.
     virtual void SetKey(KeyCode key, bool down, uint32_t modifiers = NoModifier, char32_t character = 0) {
-        if (down) Key(key, modifiers, character);
+        if (down) TypeKey(key, modifiers, character);
     }
-    /// One key event for each character.
+    /// Types a text, with one key event for each character.
     void Type(std::string_view text);
 
-    /// Begins a frame with what it was told since the last one.
-    void Step();
+    /// Starts a new frame. Its input is everything that was set since the last call of BeginFrame().
+    void BeginFrame();
 
     Vector2 MousePosition() const override { return m_now.mouse; }
     bool ButtonHeld(int button) const override { return m_now.held >> button & 1; }

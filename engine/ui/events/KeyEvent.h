@@ -5,7 +5,7 @@
 
 namespace engine::ui {
 
-/// Keys with a letter or digit have that character's number, in lower case.
+/// Key codes. Letters and digits have the code of their character, in lower case.
 enum class KeyCode : int {
     None = 0,
     Backspace = 8,
@@ -42,17 +42,17 @@ enum KeyModifiers : uint32_t {
     CapsLockOn = 32,
 };
 
-/// What copies and pastes together with a letter.
+/// The modifier key for shortcuts such as copy and paste.
 #ifdef __APPLE__
 inline constexpr KeyModifiers ShortcutKey = CommandKey;
 #else
 inline constexpr KeyModifiers ShortcutKey = ControlKey;
 #endif
 
-/// A key that went down, or a character that came without one, as from an input method.
+/// A pressed key, or a character that was entered without a key, for example by an input method.
 struct KeyEvent {
     KeyCode code = KeyCode::None;
-    /// 0 when it types nothing.
+    /// The character that the key types; 0 if it types none.
     char32_t character = 0;
     uint32_t modifiers = NoModifier;
 };

@@ -5,13 +5,15 @@
 
 namespace engine {
 
-/// Lets pointers touch things with colliders, as the camera on its object sees them.
+/// Finds the objects with colliders that are under a pointer. The camera on the same object as this component
+/// turns the pointer's position into a ray.
 class PhysicsRayCaster : public ui::RayCaster {
 public:
-    /// A bit for each layer that takes pointers.
+    /// Bit mask of the layers that pointers can hit.
     uint32_t eventMask = layers::All;
 
-    /// Nearest first; distances count from the camera's near plane, like those on canvases.
+    /// Adds all hits, nearest first. Distances are measured from the camera's near plane, like those of
+    /// widgets, so that both can be compared.
     void Cast(const ui::PointerData& pointer, std::vector<ui::RaycastResult>& results) override;
     Camera* EventCamera() const override;
 

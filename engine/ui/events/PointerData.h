@@ -12,7 +12,7 @@ namespace engine::ui {
 
 class RayCaster;
 
-/// The kinds of events by number, for those who pass them on as one.
+/// The kinds of UI events, for code that passes all events to the same callback.
 enum class EventKind {
     Enter = 0,
     Exit = 1,
@@ -36,47 +36,50 @@ enum class EventKind {
 struct RaycastResult {
     Ref<SceneObject> object;
     Ref<RayCaster> caster;
-    /// The one that the pointer looked through; none for an overlay.
+    /// The camera through which the pointer hit the object; null for an overlay.
     Ref<Camera> camera;
-    /// From the near plane of the caster's camera; 0 on an overlay.
+    /// Distance of the hit from the near plane of `camera`; 0 for an overlay.
     float distance = 0;
-    /// Place in the list of all results, and of the graphic within its canvas.
+    /// `index`: position in the list of all results, which is sorted from front to back. `depth`: position of
+    /// the widget in its canvas's drawing order.
     int index = 0, depth = 0;
     int sortingLayer = 0, sortingOrder = 0;
     Vector3 worldPosition, worldNormal;
     Vector2 screenPosition;
 };
 
-/// What travels with every event.
+/// Base class for the data of all UI events.
 struct EventData {
-    /// Set by a receiver that wants nobody else to act on it.
+    /// A handler sets this to true if no other code should act on the event.
     bool used = false;
 };
 
-/// One pointer: the mouse, a finger or a laser. Kept from frame to frame by whoever moves it.
+/// The state of one pointer: the mouse, a finger or a laser. The input module keeps it from frame to frame.
 struct PointerData : EventData {
     static constexpr int Mouse = -1;
 
-    /// A finger's number, or Mouse.
+    /// The number of the finger, or `Mouse`.
     int id = Mouse;
-    /// 0 is the primary one.
+    /// The mouse button that this pointer stands for; 0 is the primary one.
     int button = 0;
-    /// In pixels from the lower left; delta is the way since the last frame.
+    /// Positions are in pixels from the lower left. `delta` is the movement since the last frame, `scroll`
+    /// the number of steps that the wheel was turned.
     Vector2 position, delta, pressPosition, scroll;
 
     Ref<SceneObject> entered, pressed, rawPressed, dragged;
-    RaycastResult current, press;
-    /// Every object that got Enter and no Exit yet, innermost first.
+    RaycastResult currentHit, pressHit;
+    /// All objects that have received Enter but not yet Exit, innermost first.
     std::vector<Ref<SceneObject>> hovered;
 
     bool eligibleForClick = false;
     bool useDragThreshold = true;
     bool dragging = false;
-    /// Unscaled time of the last press, and how many came in quick succession.
+    /// `clickTime`: time of the last press, in seconds of unscaled time. `clickCount`: number of presses in
+    /// quick succession, including the last one.
     double clickTime = 0;
     int clickCount = 0;
 
-    /// The camera that the press went through; none on an overlay.
+    /// Returns the camera through which the pressed object was hit; null for an overlay.
     Camera* PressCamera() const;
 };
 

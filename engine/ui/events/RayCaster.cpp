@@ -10,19 +10,19 @@ namespace engine::ui {
 
 namespace {
 
-std::vector<RayCaster*>& EnabledOnes() {
+std::vector<RayCaster*>& EnabledCasters() {
     static std::vector<RayCaster*> casters;
     return casters;
 }
 
 }  // namespace
 
-Camera* PointerData::PressCamera() const { return press.camera.Get(); }
+Camera* PointerData::PressCamera() const { return pressHit.camera.Get(); }
 
-const std::vector<RayCaster*>& RayCaster::All() { return EnabledOnes(); }
+const std::vector<RayCaster*>& RayCaster::All() { return EnabledCasters(); }
 
-void RayCaster::OnJoin() { EnabledOnes().push_back(this); }
-void RayCaster::OnLeave() { std::erase(EnabledOnes(), this); }
+void RayCaster::OnJoin() { EnabledCasters().push_back(this); }
+void RayCaster::OnLeave() { std::erase(EnabledCasters(), this); }
 
 Camera* GraphicRayCaster::EventCamera() const {
     const auto canvas = GetComponent<Canvas>();
@@ -37,8 +37,8 @@ int GraphicRayCaster::Priority() const {
 
 namespace {
 
-/// One look at a canvas and all that are part of it, from the top down.
-struct Look {
+/// A raycast through a canvas and all canvases nested in it, from top to bottom.
+struct CanvasRaycast {
     const GraphicRayCaster& caster;
     const PointerData& pointer;
     std::vector<RaycastResult>& results;
@@ -47,35 +47,36 @@ struct Look {
     Ray ray;
     int depth = 0;
 
-    static int CountIn(const Canvas& canvas) {
+    static int CountRenderers(const Canvas& canvas) {
         int count = 0;
         for (const std::unique_ptr<CanvasChunk>& chunk : canvas.Drawing().Chunks())
-            count += chunk->inner ? CountIn(*chunk->inner) : static_cast<int>(chunk->renderers.size());
+            count += chunk->nestedCanvas ? CountRenderers(*chunk->nestedCanvas)
+                                         : static_cast<int>(chunk->renderers.size());
         return count;
     }
-    void At(const Canvas& canvas) {
-        // What a camera doesn't show can't be pressed through it.
+    void Test(const Canvas& canvas) {
+        // A pointer can't hit what its camera doesn't show.
         const bool shown = !eye || (eye->cullingMask >> canvas.Owner().Layer() & 1);
         const std::optional<Vector2> point =
             shown ? PointOnPlane(canvas.Rectangle().WorldMatrix(), ray, !eye) : std::nullopt;
         const auto& chunks = canvas.Drawing().Chunks();
         for (size_t i = chunks.size(); i-- > 0;) {
             const CanvasChunk& chunk = *chunks[i];
-            if (chunk.inner) At(*chunk.inner);
-            if (!point || (!chunk.stale && !chunk.touched.Contains(*point))) {
+            if (chunk.nestedCanvas) Test(*chunk.nestedCanvas);
+            if (!point || (!chunk.stale && !chunk.hitBounds.Contains(*point))) {
                 depth -= static_cast<int>(chunk.renderers.size());
                 continue;
             }
             for (size_t k = chunk.renderers.size(); k-- > 0;) {
                 --depth;
-                At(*chunk.renderers[k], canvas, *point);
+                Test(*chunk.renderers[k], canvas, *point);
             }
         }
     }
-    void At(CanvasRenderer& graphic, const Canvas& canvas, Vector2 onCanvas) {
+    void Test(CanvasRenderer& graphic, const Canvas& canvas, Vector2 onCanvas) {
         const RectangleTransform& rectangle = graphic.Rectangle();
         const std::optional<Vector2> point = PointOnPlane(rectangle.WorldMatrix(), ray, !eye);
-        if (!point || !rectangle.Rect().Contains(*point) || !graphic.TakesPointer(*point)) return;
+        if (!point || !rectangle.Rect().Contains(*point) || !graphic.HitTest(*point)) return;
         if (!canvas.Drawing().ClipOf(graphic).Contains(onCanvas) || !CanvasDrawing::BlocksPointers(graphic))
             return;
         RaycastResult result;
@@ -87,7 +88,7 @@ struct Look {
         result.sortingOrder = surface.SortingOrder();
         result.screenPosition = pointer.position;
         if (eye) {
-            const Vector3 hit = rectangle.WorldMatrix().Point({point->x, point->y, 0});
+            const Vector3 hit = rectangle.WorldMatrix().TransformPoint({point->x, point->y, 0});
             const Vector3 forward = rectangle.Forward();
             const Vector3 way = hit - eye->Transform().Position();
             if (Dot(forward, way) <= 0) return;
@@ -107,13 +108,14 @@ void GraphicRayCaster::Cast(const PointerData& pointer, std::vector<RaycastResul
 
 void GraphicRayCaster::CastFrom(Camera* eye, const PointerData& pointer,
                                 std::vector<RaycastResult>& results) {
-    const Canvas* canvas = Canvas::On(Owner());
+    const Canvas* canvas = Canvas::FindOn(Owner());
     if (!canvas || canvas->DrawnBy()) return;
     if (!eye && canvas->Mode() != CanvasMode::ScreenOverlay) return;
     const Ray ray = eye ? eye->ScreenPointToRay(pointer.position)
                         : Ray{{pointer.position.x, pointer.position.y, -1}, Vector3::Forward()};
-    CanvasDrawing::FollowMoves();
-    Look{*this, pointer, results, *canvas, eye, ray, Look::CountIn(*canvas)}.At(*canvas);
+    CanvasDrawing::InvalidateMoved();
+    CanvasRaycast{*this, pointer, results, *canvas, eye, ray, CanvasRaycast::CountRenderers(*canvas)}.Test(
+        *canvas);
 }
 
 }  // namespace engine::ui

@@ -7,18 +7,18 @@
 
 namespace engine::ui {
 
-/// Finds what lies under a pointer: the base of the casters for canvases and for things with colliders.
+/// Base class of components that find what is under a pointer, on canvases or among objects with colliders.
 class RayCaster : public Component {
 public:
-    /// Appends what is hit, nearest or topmost first.
+    /// Adds everything under the pointer to `results`, from front to back.
     virtual void Cast(const PointerData& pointer, std::vector<RaycastResult>& results) = 0;
-    /// None for what lies on the screen itself.
+    /// Returns the camera that turns pointer positions into rays; null for an overlay.
     virtual Camera* EventCamera() const { return nullptr; }
-    /// Whose results come first, whatever their distance: overlays lie over everything, and what is in front,
-    /// over all else in the world.
+    /// Results of ray casters with a higher priority come first, whatever their distance. Overlays have the
+    /// highest, then canvases that are drawn in front of the world.
     virtual int Priority() const { return 0; }
 
-    /// Enabled ones, in the order enabled.
+    /// Returns all enabled ray casters, in the order in which they were enabled.
     static const std::vector<RayCaster*>& All();
 
     BOOST_DESCRIBE_CLASS(RayCaster, (Component), (), (), ())
@@ -28,12 +28,14 @@ protected:
     void OnLeave() override;
 };
 
-/// Finds the graphics of the canvas on its object. Those that are clipped away, that aren't ray-cast targets,
-/// or that a group lets pointers through are left out, and so is what is seen from behind.
+/// Finds the widgets under a pointer, on one canvas and on those nested in it. This component must be on the
+/// object of the outermost canvas. Ignores widgets that are clipped away or seen from behind, that aren't
+/// raycast targets, or that are in a group that lets pointers through.
 class GraphicRayCaster : public RayCaster {
 public:
     void Cast(const PointerData& pointer, std::vector<RaycastResult>& results) override;
-    /// For a pointer that looks through a camera of its own; none means that of the screen.
+    /// Like Cast(), but for a pointer with its own camera `eye`, such as a laser. If `eye` is null, the
+    /// pointer is on the screen and only hits overlays.
     void CastFrom(Camera* eye, const PointerData& pointer, std::vector<RaycastResult>& results);
     Camera* EventCamera() const override;
     int Priority() const override;

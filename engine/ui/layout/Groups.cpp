@@ -11,11 +11,11 @@ namespace {
 
 float Along(Vector2 value, Axis axis) { return axis == Axis::Horizontal ? value.x : value.y; }
 
-/// Where the child begins now, measured from its parent's left or from its top.
+/// Returns the current distance of a child from the left or top edge of its parent.
 float StartOf(const RectangleTransform& child, const RectangleTransform& parent, Axis axis) {
     const Rectangle own = child.Rect(), above = parent.Rect();
-    const Vector3 place = child.LocalPosition();
-    return axis == Axis::Horizontal ? place.x + own.x - above.x : above.Top() - place.y - own.Top();
+    const Vector3 position = child.LocalPosition();
+    return axis == Axis::Horizontal ? position.x + own.x - above.x : above.Top() - position.y - own.Top();
 }
 
 }  // namespace
@@ -27,7 +27,7 @@ const std::vector<RectangleTransform*>& LayoutGroup::Children() {
     for (size_t i = 0; i < Owner().ChildCount(); ++i) {
         const SceneObject& child = Owner().Child(i);
         RectangleTransform* rectangle = RectangleTransform::Of(child);
-        if (rectangle && child.Active() && !LayoutElement::Ignored(*rectangle))
+        if (rectangle && child.Active() && !LayoutElement::IsIgnored(*rectangle))
             m_children.push_back(rectangle);
     }
     return m_children;
@@ -40,33 +40,33 @@ void LayoutGroup::PutChild(RectangleTransform& child, Axis axis, float start, fl
 
 // --- LinearLayout
 
-SizeWish LinearLayout::ChildWish(const RectangleTransform& child, Axis axis) const {
+SizeHint LinearLayout::MeasureChild(const RectangleTransform& child, Axis axis) const {
     const bool control = axis == Axis::Horizontal ? controlWidth : controlHeight;
     const bool expand = axis == Axis::Horizontal ? expandWidth : expandHeight;
-    SizeWish wish;
+    SizeHint hint;
     if (control) {
-        wish = Layout::WishOf(child, axis);
+        hint = Layout::MeasureSize(child, axis);
     } else {
-        wish.min = wish.preferred = Along(child.Size(), axis);
-        wish.flexible = 0;
+        hint.min = hint.preferred = Along(child.Size(), axis);
+        hint.flexible = 0;
     }
-    if (expand) wish.flexible = std::max(wish.flexible, 1.0f);
-    return wish;
+    if (expand) hint.flexible = std::max(hint.flexible, 1.0f);
+    return hint;
 }
 
-SizeWish LinearLayout::Wish(Axis axis) {
-    SizeWish total{0, 0, 0};
+SizeHint LinearLayout::MeasureSize(Axis axis) {
+    SizeHint total{0, 0, 0};
     const auto& children = Children();
     for (const RectangleTransform* child : children) {
-        const SizeWish wish = ChildWish(*child, axis);
+        const SizeHint hint = MeasureChild(*child, axis);
         if (axis == m_along) {
-            total.min += wish.min;
-            total.preferred += wish.preferred;
-            total.flexible += wish.flexible;
+            total.min += hint.min;
+            total.preferred += hint.preferred;
+            total.flexible += hint.flexible;
         } else {
-            total.min = std::max(total.min, wish.min);
-            total.preferred = std::max(total.preferred, wish.preferred);
-            total.flexible = std::max(total.flexible, wish.flexible);
+            total.min = std::max(total.min, hint.min);
+            total.preferred = std::max(total.preferred, hint.preferred);
+            total.flexible = std::max(total.flexible, hint.flexible);
         }
     }
     const bool gaps = axis == m_along && !children.empty();
@@ -85,18 +85,19 @@ void LinearLayout::Arrange(Axis axis) {
         ArrangeAcross(axis, room);
 }
 
-/// Everybody gets the least, then a part of what is missing to the preferred size, then a share of the rest.
+/// Divides the space among the children. Each one first gets its minimum size. If there's more space, all
+/// grow towards their preferred sizes. What is still left is shared in proportion to their flexible sizes.
 void LinearLayout::ArrangeAlong(Axis axis, float room) {
     const auto& children = Children();
     if (children.empty()) return;
     const float gap = Along(spacing, axis);
     room -= gap * static_cast<float>(children.size() - 1);
-    SizeWish total{0, 0, 0};
+    SizeHint total{0, 0, 0};
     for (const RectangleTransform* child : children) {
-        const SizeWish wish = ChildWish(*child, axis);
-        total.min += wish.min;
-        total.preferred += wish.preferred;
-        total.flexible += wish.flexible;
+        const SizeHint hint = MeasureChild(*child, axis);
+        total.min += hint.min;
+        total.preferred += hint.preferred;
+        total.flexible += hint.flexible;
     }
     const float missing = total.preferred - total.min;
     const float part = missing > 0 ? Clamp01((room - total.min) / missing) : 1;
@@ -109,13 +110,14 @@ void LinearLayout::ArrangeAlong(Axis axis, float room) {
     const auto view = Owner().GetComponent<ScrollView>();
     const bool scrolls = view && (axis == Axis::Horizontal ? view->horizontal : view->vertical);
     for (RectangleTransform* child : children) {
-        const SizeWish wish = Seen(*child, axis) = ChildWish(*child, axis);
-        float size = wish.min + (wish.preferred - wish.min) * part +
-                     (shared ? rest * wish.flexible / total.flexible : 0);
+        const SizeHint hint = LastSizeHint(*child, axis) = MeasureChild(*child, axis);
+        float size = hint.min + (hint.preferred - hint.min) * part +
+                     (shared ? rest * hint.flexible / total.flexible : 0);
         float start = at;
         if (scrolls && view->Content() == child) {
-            // It has all the room that it wants, and stays where it was scrolled to while it covers the view.
-            size = std::max(size, wish.preferred);
+            // The content of a scroll view gets at least its preferred size. It keeps its scroll position,
+            // unless that would leave a part of the view empty.
+            size = std::max(size, hint.preferred);
             start = std::clamp(StartOf(*child, Rectangle(), axis), at + std::min(room - size, 0.0f), at);
         }
         const bool control = axis == Axis::Horizontal ? controlWidth : controlHeight;
@@ -130,9 +132,9 @@ void LinearLayout::ArrangeAcross(Axis axis, float room) {
     const float start = axis == Axis::Horizontal ? padding.left : padding.top;
     const bool control = axis == Axis::Horizontal ? controlWidth : controlHeight;
     for (RectangleTransform* child : Children()) {
-        const SizeWish wish = Seen(*child, axis) = ChildWish(*child, axis);
-        float size = wish.flexible > 0 ? std::max(room, wish.min)
-                                       : std::clamp(room, wish.min, std::max(wish.min, wish.preferred));
+        const SizeHint hint = LastSizeHint(*child, axis) = MeasureChild(*child, axis);
+        float size = hint.flexible > 0 ? std::max(room, hint.min)
+                                       : std::clamp(room, hint.min, std::max(hint.min, hint.preferred));
         if (!control) size = Along(child->Size(), axis);
         PutChild(*child, axis, start + (room - size) * place, size);
     }
@@ -157,7 +159,7 @@ GridLayout::Cells GridLayout::CellsFor(int count, Vector2 room) const {
     return {lines(rows), rows};
 }
 
-SizeWish GridLayout::Wish(Axis axis) {
+SizeHint GridLayout::MeasureSize(Axis axis) {
     const int count = static_cast<int>(Children().size());
     const Vector2 room = Rectangle().Size() - Vector2{PaddingOf(Axis::Horizontal), PaddingOf(Axis::Vertical)};
     const Cells cells = CellsFor(count, room);
@@ -168,7 +170,8 @@ SizeWish GridLayout::Wish(Axis axis) {
 }
 
 void GridLayout::Arrange(Axis) {
-    // Rows may depend on the width and columns on the height, so each step places both.
+    // Set both axes in each pass, because the number of rows may depend on the width, and the number of
+    // columns on the height.
     const auto& children = Children();
     const int count = static_cast<int>(children.size());
     if (count == 0) return;

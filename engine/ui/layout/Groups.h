@@ -5,62 +5,65 @@
 
 namespace engine::ui {
 
-/// Free room between a rectangle's edges and what it holds.
+/// Free space between the edges of a rectangle and its content.
 struct Padding {
     float left = 0, right = 0, top = 0, bottom = 0;
     bool operator==(const Padding&) const = default;
 };
 BOOST_DESCRIBE_STRUCT(Padding, (), (left, right, top, bottom))
 
-/// The base of groups: places the active children that don't ignore the layout.
+/// Base class of layouts, which place the children of their object. Inactive children are skipped, and so are
+/// those whose LayoutElement has IgnoresLayout() set.
 ///
-/// Fields may be written at any time; call Refresh() to see them this frame.
+/// Call InvalidateLayout() after changing fields, so that the children are placed again in this frame.
 class LayoutGroup : public CanvasPart {
 public:
     Padding padding;
     Vector2 spacing;
     TextAlignment childAlignment = TextAlignment::UpperLeft;
 
-    void Refresh() { Layout::Mark(Rectangle()); }
-    /// What it goes by for one of its children; for a change there it acts only when this has changed.
-    virtual SizeWish ChildWish(const RectangleTransform& /*child*/, Axis /*axis*/) const { return {}; }
-    /// What it went by when it last placed the child.
-    static SizeWish& Seen(RectangleTransform& child, Axis axis) {
-        return child.notes.wish[axis == Axis::Vertical];
+    void InvalidateLayout() { Layout::Invalidate(Rectangle()); }
+    /// Returns the size hint with which this layout places a child. When something in the child changes, the
+    /// layout runs again only if this value has changed, too.
+    virtual SizeHint MeasureChild(const RectangleTransform& /*child*/, Axis /*axis*/) const { return {}; }
+    /// Returns the size hint that was used when the child was last placed.
+    static SizeHint& LastSizeHint(RectangleTransform& child, Axis axis) {
+        return child.notes.sizeHint[axis == Axis::Vertical];
     }
-    void OnResized() override { Layout::Resized(Rectangle()); }
+    void OnResized() override { Layout::OnResized(Rectangle()); }
 
     BOOST_DESCRIBE_CLASS(LayoutGroup, (CanvasPart), (padding, spacing, childAlignment), (), ())
 
 protected:
     void OnJoin() override {
         CanvasPart::OnJoin();
-        Refresh();
+        InvalidateLayout();
     }
     LayoutGroup() : CanvasPart(Role::Layout) {}
 
-    /// In order; good until the next call.
+    /// Returns the children to place, in order. The list is valid until the next call.
     const std::vector<RectangleTransform*>& Children();
     float PaddingOf(Axis axis) const {
         return axis == Axis::Horizontal ? padding.left + padding.right : padding.top + padding.bottom;
     }
-    /// Measured from the left or from the top.
+    /// Sets the position and size of a child along one axis. `start` is the distance from the parent's left
+    /// or top edge.
     static void PutChild(RectangleTransform& child, Axis axis, float start, float size);
 
 private:
     std::vector<RectangleTransform*> m_children;
 };
 
-/// Children in a row or a column.
+/// Places the children in a row or a column.
 class LinearLayout : public LayoutGroup {
 public:
-    /// Gives children the size they want; false leaves them the size they have.
+    /// Whether to resize the children to the size that they want. If false, they keep their size.
     bool controlWidth = true, controlHeight = true;
-    /// Shares out what is left over, also among children that didn't ask for it.
+    /// Whether to share remaining space among all children, including those that don't ask for it.
     bool expandWidth = false, expandHeight = false;
 
-    SizeWish Wish(Axis axis) override;
-    SizeWish ChildWish(const RectangleTransform& child, Axis axis) const override;
+    SizeHint MeasureSize(Axis axis) override;
+    SizeHint MeasureChild(const RectangleTransform& child, Axis axis) const override;
     void Arrange(Axis axis) override;
 
     BOOST_DESCRIBE_CLASS(LinearLayout, (LayoutGroup),
@@ -90,7 +93,7 @@ public:
 
 BOOST_DEFINE_ENUM_CLASS(GridConstraint, Flexible, FixedColumnCount, FixedRowCount)
 
-/// Children in cells of one size.
+/// Places the children in a grid with cells of equal size.
 class GridLayout : public LayoutGroup {
 public:
     Vector2 cellSize{100, 100};
@@ -99,7 +102,7 @@ public:
     /// Horizontal fills row by row, Vertical column by column.
     Axis startAxis = Axis::Horizontal;
 
-    SizeWish Wish(Axis axis) override;
+    SizeHint MeasureSize(Axis axis) override;
     void Arrange(Axis axis) override;
 
     BOOST_DESCRIBE_CLASS(GridLayout, (LayoutGroup), (cellSize, constraint, constraintCount, startAxis), (),

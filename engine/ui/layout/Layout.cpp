@@ -26,37 +26,41 @@ bool HasLayout(const RectangleTransform& rectangle) {
     return PartOf(rectangle, Role::Layout) || PartOf(rectangle, Role::Fitter);
 }
 
-/// The group that places this rectangle; none for one that nobody places.
+/// Returns the layout group that places this rectangle; null if there is none.
 LayoutGroup* GroupAbove(const RectangleTransform& rectangle) {
     const SceneObject* parent = rectangle.Owner().Parent();
     const RectangleTransform* above = parent ? RectangleTransform::Of(*parent) : nullptr;
     CanvasPart* group = above ? PartOf(*above, Role::Layout) : nullptr;
-    return group && !LayoutElement::Ignored(rectangle) ? static_cast<LayoutGroup*>(group) : nullptr;
+    return group && !LayoutElement::IsIgnored(rectangle) ? static_cast<LayoutGroup*>(group) : nullptr;
 }
 
-/// Lays out some rectangles and whatever follows from it, and leaves all others alone.
+/// One run of the layout, over some rectangles and those that depend on them: first all widths, then all
+/// heights.
 class Pass {
 public:
-    /// One that runs inside another one has lists of its own; all keep their memory.
-    static Pass& Free() {
+    /// Returns a pass that isn't running. A layout can start while another one runs, and then needs lists of
+    /// its own. Passes are kept to reuse their memory.
+    static Pass& Unused() {
         static auto& passes = *new std::vector<std::unique_ptr<Pass>>;
         if (passes.size() <= Depth()) passes.push_back(std::make_unique<Pass>());
         return *passes[Depth()];
     }
     static Pass* Current() { return s_current; }
 
-    /// Begins with what is in `marked`. With `rising`, those above take part as far as it concerns them.
+    /// Lays out the rectangles in `marked`. With `rising`, this includes the layout groups above, if they are
+    /// affected.
     void Run(std::vector<Ref<RectangleTransform>>& marked, bool rising) {
         ++Depth();
         Pass* const outer = std::exchange(s_current, this);
         for (const Axis axis : {Axis::Horizontal, Axis::Vertical}) {
             m_axis = axis;
             m_number = ++s_number;
-            // Heights follow from widths: everybody whose width was looked at takes part again.
+            // Heights depend on widths. So in the second round, `marked` also contains all rectangles whose
+            // widths were laid out in the first.
             for (size_t i = 0, count = marked.size(); i < count; ++i) {
                 if (!marked[i] || !marked[i]->Owner().ActiveInHierarchy()) continue;
                 if (HasLayout(*marked[i])) Add(*marked[i]);
-                if (rising) Guarded("Layout", [&] { Rise(*marked[i]); });
+                if (rising) CatchAndLog("Layout", [&] { AddGroupsAbove(*marked[i]); });
             }
             while (!m_due.empty()) {
                 std::pop_heap(m_due.begin(), m_due.end());
@@ -64,7 +68,7 @@ public:
                 m_due.pop_back();
                 if (!next) continue;
                 if (axis == Axis::Horizontal) marked.push_back(next);
-                Guarded("Layout", [&] { Arrange(*next); });
+                CatchAndLog("Layout", [&] { Arrange(*next); });
             }
         }
         s_current = outer;
@@ -84,7 +88,7 @@ private:
     struct Due {
         int depth;
         Ref<RectangleTransform> rectangle;
-        /// Those above come first.
+        /// Makes std::pop_heap() return the rectangles from the top of the hierarchy to the bottom.
         bool operator<(const Due& other) const { return depth > other.depth; }
     };
 
@@ -93,13 +97,14 @@ private:
         return depth;
     }
 
-    /// A group has to place its children anew when one of them wants another size than it went by.
-    void Rise(RectangleTransform& from) {
+    /// Adds the layout group above `from` if it must place its children again, because the size hint of
+    /// `from` has changed. Then does the same for that group, and so on upwards.
+    void AddGroupsAbove(RectangleTransform& from) {
         RectangleTransform* below = &from;
         while (const LayoutGroup* group = GroupAbove(*below)) {
             RectangleTransform& above = group->Rectangle();
             if (above.notes.pass == m_number ||
-                group->ChildWish(*below, m_axis) == LayoutGroup::Seen(*below, m_axis))
+                group->MeasureChild(*below, m_axis) == LayoutGroup::LastSizeHint(*below, m_axis))
                 return;
             Add(above);
             below = &above;
@@ -108,7 +113,7 @@ private:
 
     void Arrange(const RectangleTransform& rectangle) {
         ++g_runCount;
-        // A group shares out the room that a fitter beside it has made.
+        // Run fitters first: they set the size that a layout group on the same object then distributes.
         for (const Role role : {Role::Fitter, Role::Layout}) {
             for (size_t i = 0; i < rectangle.Parts().size(); ++i) {
                 if (rectangle.Parts()[i]->GetRole() == role) rectangle.Parts()[i]->Arrange(m_axis);
@@ -124,24 +129,25 @@ private:
     uint32_t m_number = 0;
 };
 
-// Both keep their memory from frame to frame.
+// `g_marked`: rectangles that need a new layout. `g_running`: those that Run() is laying out. Both lists are
+// kept between frames to reuse their memory.
 std::vector<Ref<RectangleTransform>> g_marked, g_running;
 
 }  // namespace
 
-uint64_t Layout::RunCount() { return g_runCount; }
+uint64_t Layout::ArrangeCount() { return g_runCount; }
 
-void Layout::Mark(RectangleTransform& rectangle) {
+void Layout::Invalidate(RectangleTransform& rectangle) {
     if (rectangle.notes.marked || (!HasLayout(rectangle) && !GroupAbove(rectangle))) return;
     rectangle.notes.marked = true;
     g_marked.emplace_back(&rectangle);
 }
 
-void Layout::Resized(RectangleTransform& rectangle) {
+void Layout::OnResized(RectangleTransform& rectangle) {
     if (Pass* pass = Pass::Current())
         pass->Add(rectangle);
     else
-        Mark(rectangle);
+        Invalidate(rectangle);
 }
 
 void Layout::RebuildNow(RectangleTransform& rectangle) {
@@ -150,7 +156,7 @@ void Layout::RebuildNow(RectangleTransform& rectangle) {
         RectangleTransform* below = RectangleTransform::Of(object);
         if (below && HasLayout(*below)) all.emplace_back(below);
     });
-    Pass::Free().Run(all, false);
+    Pass::Unused().Run(all, false);
 }
 
 void Layout::Run() {
@@ -159,28 +165,28 @@ void Layout::Run() {
     for (const Ref<RectangleTransform>& rectangle : g_running) {
         if (rectangle) rectangle->notes.marked = false;
     }
-    Pass::Free().Run(g_running, true);
+    Pass::Unused().Run(g_running, true);
     g_running.clear();
 }
 
-SizeWish Layout::WishOf(const RectangleTransform& rectangle, Axis axis) {
-    SizeWish result{0, 0, 0};
-    const LayoutElement* ruler = nullptr;
+SizeHint Layout::MeasureSize(const RectangleTransform& rectangle, Axis axis) {
+    SizeHint result{0, 0, 0};
+    const LayoutElement* element = nullptr;
     for (CanvasPart* part : rectangle.Parts()) {
         if (part->GetRole() == Role::Other && typeid(*part) == typeid(LayoutElement)) {
-            ruler = static_cast<LayoutElement*>(part);
+            element = static_cast<LayoutElement*>(part);
             continue;
         }
-        const SizeWish wish = part->Wish(axis);
-        result.min = std::max(result.min, wish.min);
-        result.preferred = std::max({result.preferred, wish.preferred, wish.min});
-        result.flexible = std::max(result.flexible, wish.flexible);
+        const SizeHint hint = part->MeasureSize(axis);
+        result.min = std::max(result.min, hint.min);
+        result.preferred = std::max({result.preferred, hint.preferred, hint.min});
+        result.flexible = std::max(result.flexible, hint.flexible);
     }
-    if (ruler) {
-        const SizeWish rule = const_cast<LayoutElement*>(ruler)->Wish(axis);
-        if (rule.min >= 0) result.min = rule.min;
-        if (rule.preferred >= 0) result.preferred = rule.preferred;
-        if (rule.flexible >= 0) result.flexible = rule.flexible;
+    if (element) {
+        const SizeHint own = const_cast<LayoutElement*>(element)->MeasureSize(axis);
+        if (own.min >= 0) result.min = own.min;
+        if (own.preferred >= 0) result.preferred = own.preferred;
+        if (own.flexible >= 0) result.flexible = own.flexible;
         result.preferred = std::max(result.preferred, result.min);
     }
     return result;
@@ -188,47 +194,47 @@ SizeWish Layout::WishOf(const RectangleTransform& rectangle, Axis axis) {
 
 // --- Elements and fitters
 
-bool LayoutElement::Ignored(const RectangleTransform& rectangle) {
+bool LayoutElement::IsIgnored(const RectangleTransform& rectangle) {
     return std::ranges::any_of(rectangle.Parts(), [](CanvasPart* part) {
         const auto* element = part->GetRole() == Role::Other ? dynamic_cast<LayoutElement*>(part) : nullptr;
         return element && element->ignoreLayout;
     });
 }
 
-/// The group above places one child more or less.
-void LayoutElement::MarkGroup() {
+/// Schedules a new layout of the group above. Call this when that group starts or stops placing this object.
+void LayoutElement::InvalidateGroup() {
     const SceneObject* parent = Owner().Parent();
     RectangleTransform* above = parent ? RectangleTransform::Of(*parent) : nullptr;
-    if (above) Layout::Mark(*above);
+    if (above) Layout::Invalidate(*above);
 }
 
 void LayoutElement::SetIgnoreLayout(bool ignore) {
     if (ignoreLayout == ignore) return;
     ignoreLayout = ignore;
-    if (ActiveAndEnabled()) MarkGroup();
+    if (ActiveAndEnabled()) InvalidateGroup();
 }
 
 void LayoutElement::OnJoin() {
     CanvasPart::OnJoin();
-    if (ignoreLayout) MarkGroup();
+    if (ignoreLayout) InvalidateGroup();
 }
 
 void LayoutElement::OnLeave() {
-    if (ignoreLayout) MarkGroup();
+    if (ignoreLayout) InvalidateGroup();
     CanvasPart::OnLeave();
 }
 
-SizeWish LayoutElement::Wish(Axis axis) {
-    return axis == Axis::Horizontal ? SizeWish{minWidth, preferredWidth, flexibleWidth}
-                                    : SizeWish{minHeight, preferredHeight, flexibleHeight};
+SizeHint LayoutElement::MeasureSize(Axis axis) {
+    return axis == Axis::Horizontal ? SizeHint{minWidth, preferredWidth, flexibleWidth}
+                                    : SizeHint{minHeight, preferredHeight, flexibleHeight};
 }
 
 void SizeFitter::Arrange(Axis axis) {
     const FitMode mode = axis == Axis::Horizontal ? horizontal : vertical;
     if (mode == FitMode::Free) return;
     RectangleTransform& rectangle = Rectangle();
-    const SizeWish wish = Layout::WishOf(rectangle, axis);
-    const float size = mode == FitMode::Min ? wish.min : wish.preferred;
+    const SizeHint hint = Layout::MeasureSize(rectangle, axis);
+    const float size = mode == FitMode::Min ? hint.min : hint.preferred;
     if (axis == Axis::Horizontal)
         rectangle.SetWidth(size);
     else

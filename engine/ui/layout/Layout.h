@@ -4,29 +4,37 @@
 
 namespace engine::ui {
 
-/// Sizes and places of rectangles that follow from what they hold.
+/// Calculates sizes and positions that depend on the content of rectangles.
 ///
-/// Parts say how much room they want (CanvasPart::Wish), fitters and groups act on it: widths first, from the
-/// top down, then heights, since a text's height follows from its width. It happens once a frame for what
-/// changed and for those whom that concerns, or at once with RebuildNow().
+/// Each part of a canvas says how much space it wants (CanvasPart::MeasureSize). Fitters and layout groups
+/// use this to set sizes and positions, from parents to children. All widths come first, then all heights,
+/// since the height of a text depends on its width.
+///
+/// This happens once per frame, only for rectangles that have changed and for those that depend on them. Use
+/// RebuildNow() if you need the result immediately.
 class Layout {
 public:
-    /// Something that a layout depends on has changed on this object. Nothing happens where no layout is.
-    static void Mark(RectangleTransform& rectangle);
-    /// A rectangle with a layout got another size.
-    static void Resized(RectangleTransform& rectangle);
-    /// Lays out this rectangle and all below it inside the call.
+    /// Schedules a new layout of this rectangle, and of the layout group above if that's affected. Call this
+    /// when something has changed that may affect a layout. Does nothing if neither this object nor its
+    /// parent has a layout.
+    static void Invalidate(RectangleTransform& rectangle);
+    /// Schedules a new layout of a rectangle whose size has changed. If a layout is running, the rectangle is
+    /// still included in it.
+    static void OnResized(RectangleTransform& rectangle);
+    /// Immediately lays out this rectangle and everything below it.
     static void RebuildNow(RectangleTransform& rectangle);
-    /// What all parts of an object together want; never negative.
-    static SizeWish WishOf(const RectangleTransform& rectangle, Axis axis);
+    /// Returns how much space an object wants: the largest size hint of its parts, unless a LayoutElement
+    /// overrides it. No value is negative.
+    static SizeHint MeasureSize(const RectangleTransform& rectangle, Axis axis);
 
-    /// Once a frame.
+    /// Lays out everything that has changed. Called once per frame.
     static void Run();
-    /// How often any rectangle was laid out; for those who promise not to.
-    static uint64_t RunCount();
+    /// Returns how often a rectangle has been laid out so far, counting its width and its height separately.
+    /// For tests and benchmarks.
+    static uint64_t ArrangeCount();
 };
 
-/// Overrules what the other parts of its object want; -1 leaves it to them.
+/// Overrides the size hints of the other parts on its object. Values of -1 don't override anything.
 class LayoutElement : public CanvasPart {
 public:
     LayoutElement() : CanvasPart(Role::Other) {}
@@ -39,13 +47,13 @@ public:
     void SetPreferredWidth(float width) { Change(preferredWidth, width); }
     float PreferredHeight() const { return preferredHeight; }
     void SetPreferredHeight(float height) { Change(preferredHeight, height); }
-    /// The group above neither places this object nor counts it.
-    bool IgnoreLayout() const { return ignoreLayout; }
+    /// Whether the layout group above ignores this object. The object then gets neither a position nor space.
+    bool IgnoresLayout() const { return ignoreLayout; }
     void SetIgnoreLayout(bool ignore);
-    /// Whether an element on this rectangle says so.
-    static bool Ignored(const RectangleTransform& rectangle);
+    /// Returns whether a LayoutElement on this rectangle has IgnoresLayout() set.
+    static bool IsIgnored(const RectangleTransform& rectangle);
 
-    SizeWish Wish(Axis axis) override;
+    SizeHint MeasureSize(Axis axis) override;
 
     BOOST_DESCRIBE_CLASS(LayoutElement, (CanvasPart), (), (),
                          (minWidth, minHeight, preferredWidth, preferredHeight, flexibleWidth, flexibleHeight,
@@ -60,9 +68,9 @@ private:
     void Change(T& field, T value) {
         if (field == value) return;
         field = value;
-        if (ActiveAndEnabled()) Layout::Mark(Rectangle());
+        if (ActiveAndEnabled()) Layout::Invalidate(Rectangle());
     }
-    void MarkGroup();
+    void InvalidateGroup();
 
     float minWidth = -1, minHeight = -1, preferredWidth = -1, preferredHeight = -1;
     float flexibleWidth = -1, flexibleHeight = -1;
@@ -71,17 +79,17 @@ private:
 
 BOOST_DEFINE_ENUM_CLASS(FitMode, Free, Min, Preferred)
 
-/// Makes its own rectangle as large as its content wants.
+/// Resizes its own rectangle to the size that its content wants.
 class SizeFitter : public CanvasPart {
 public:
     SizeFitter() : CanvasPart(Role::Fitter) {}
 
     FitMode horizontal = FitMode::Free, vertical = FitMode::Free;
 
-    /// Lays out this object and all below it inside the call.
+    /// Immediately lays out this object and everything below it.
     void RebuildNow() { Layout::RebuildNow(Rectangle()); }
     void Arrange(Axis axis) override;
-    void OnResized() override { Layout::Resized(Rectangle()); }
+    void OnResized() override { Layout::OnResized(Rectangle()); }
 
     BOOST_DESCRIBE_CLASS(SizeFitter, (CanvasPart), (horizontal, vertical), (), ())
 };

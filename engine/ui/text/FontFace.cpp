@@ -33,7 +33,8 @@ FT_Library Library() {
     return library;
 }
 
-/// HarfBuzz shapes in the font's own units, FreeType draws at the wanted size.
+/// A face from a font file. HarfBuzz shapes text in the font's own units, FreeType rasterises at the
+/// requested size.
 class OutlineFace final : public FontFace {
 public:
     OutlineFace(FT_Face face, hb_font_t* font) : m_face(face), m_font(font), m_buffer(hb_buffer_create()) {
@@ -56,7 +57,7 @@ public:
                             static_cast<int>(text.size()), 0, static_cast<int>(text.size()));
         hb_buffer_guess_segment_properties(m_buffer);
         hb_buffer_set_direction(m_buffer, leftward ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
-        // A caret must find its place between any two letters.
+        // Turn off ligatures, so that a caret can be placed between any two letters.
         static const hb_feature_t features[] = {{HB_TAG('l', 'i', 'g', 'a'), 0, 0, HB_FEATURE_GLOBAL_END},
                                                 {HB_TAG('c', 'l', 'i', 'g'), 0, 0, HB_FEATURE_GLOBAL_END}};
         hb_shape(m_font, m_buffer, features, 2);
@@ -71,7 +72,7 @@ public:
 
     GlyphPicture Draw(uint32_t glyph, const GlyphLook& look) override {
         FT_Set_Char_Size(m_face, 0, std::max<FT_F26Dot6>(std::lround(look.pixels * 64), 64), 72, 72);
-        // Fits only heights to the pixel grid, so that the widths of the layout stay true.
+        // This hinting mode only fits heights to the pixel grid. The widths stay as the layout expects them.
         if (FT_Load_Glyph(m_face, glyph, FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP)) return {};
         if (m_face->glyph->format != FT_GLYPH_FORMAT_OUTLINE) return {};
         FT_Outline& outline = m_face->glyph->outline;
@@ -86,7 +87,7 @@ public:
 private:
     GlyphPicture Render() {
         if (FT_Render_Glyph(m_face->glyph, FT_RENDER_MODE_NORMAL)) return {};
-        return Picture(m_face->glyph->bitmap, m_face->glyph->bitmap_left, m_face->glyph->bitmap_top);
+        return CopyBitmap(m_face->glyph->bitmap, m_face->glyph->bitmap_left, m_face->glyph->bitmap_top);
     }
 
     GlyphPicture Stroke(float width) {
@@ -100,7 +101,7 @@ private:
             if (!FT_Glyph_StrokeBorder(&glyph, stroker, false, true) &&
                 !FT_Glyph_To_Bitmap(&glyph, FT_RENDER_MODE_NORMAL, nullptr, true)) {
                 const auto* bitmap = reinterpret_cast<FT_BitmapGlyph>(glyph);
-                picture = Picture(bitmap->bitmap, bitmap->left, bitmap->top);
+                picture = CopyBitmap(bitmap->bitmap, bitmap->left, bitmap->top);
             }
             FT_Done_Glyph(glyph);
         }
@@ -108,7 +109,7 @@ private:
         return picture;
     }
 
-    static GlyphPicture Picture(const FT_Bitmap& bitmap, int left, int top) {
+    static GlyphPicture CopyBitmap(const FT_Bitmap& bitmap, int left, int top) {
         GlyphPicture picture{left, top, static_cast<int>(bitmap.width), static_cast<int>(bitmap.rows), {}};
         picture.coverage.resize(size_t{bitmap.width} * bitmap.rows);
         for (unsigned row = 0; row < bitmap.rows; ++row) {
@@ -160,7 +161,7 @@ std::unique_ptr<FontFace> OpenFontFace(const std::string& path, std::string_view
     FT_Long index = 0, count = 1;
     for (; index < count; ++index) {
         if (FT_New_Face(Library(), path.c_str(), index, &face)) {
-            LogError("The font {0} can't be read", path);
+            LogError("Can't read the font {0}", path);
             return nullptr;
         }
         count = face->num_faces;

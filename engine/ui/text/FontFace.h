@@ -8,26 +8,29 @@
 
 namespace engine::ui {
 
-/// One glyph of a shaped run. Lengths count in font sizes, so that a layout holds at every scale.
+/// A glyph of a shaped text. Lengths are in multiples of the font size, so that a layout is valid at every
+/// scale.
 struct ShapedGlyph {
     uint32_t glyph;
-    /// The first character that it stands for, counted from the run's start.
+    /// Index of the first character that the glyph stands for, in the text passed to Shape().
     uint32_t character;
     float advance, x, y;
 };
 
-/// How a glyph is wanted: its size on the screen and what is done to its outline.
+/// How to rasterise a glyph.
 struct GlyphLook {
+    /// The font size in pixels.
     float pixels = 16;
-    /// Quarters of a pixel that it lies right of a whole one.
+    /// How far the glyph is moved to the right, in quarters of a pixel.
     uint8_t phase = 0;
     bool slanted = false;
-    /// Width of a line around the glyph in pixels; 0 draws the glyph itself.
+    /// Width of the outline in pixels. If it isn't 0, the filled glyph is drawn larger by this width on all
+    /// sides. Draw the normal glyph over it to get a letter with an outline.
     float outline = 0;
 };
 
-/// Coverage, 0 to 255, rows from the top. `left` and `top` lead from the pen to the picture's upper left
-/// corner.
+/// A rasterised glyph: coverage from 0 to 255, rows from top to bottom. `left` and `top`: offset from the pen
+/// position to the upper left corner, in pixels.
 struct GlyphPicture {
     int left = 0, top = 0, width = 0, height = 0;
     std::vector<uint8_t> coverage;
@@ -38,16 +41,18 @@ class FontFace {
 public:
     virtual ~FontFace() = default;
 
-    /// A small number that no other face has.
+    /// Returns a small number that is unique to this face.
     uint32_t Id() const { return m_id; }
-    /// From the baseline up and down, in font sizes; both positive.
+    /// Ascent() and Descent() return how far the font extends above and below the baseline, in multiples of
+    /// the font size. Both are positive.
     float Ascent() const { return m_ascent; }
     float Descent() const { return m_descent; }
 
     virtual bool Has(char32_t character) const = 0;
-    /// Appends the glyphs of `text` from left to right, also for one that is read to the left.
+    /// Shapes a text and appends its glyphs. They are in order from left to right, even if the text is read
+    /// from right to left (`leftward`).
     virtual void Shape(std::u32string_view text, bool leftward, std::vector<ShapedGlyph>& glyphs) = 0;
-    /// Empty for a glyph without ink.
+    /// Rasterises a glyph. The result is empty if there's nothing to draw, as for a space.
     virtual GlyphPicture Draw(uint32_t glyph, const GlyphLook& look) = 0;
 
 protected:
@@ -59,12 +64,12 @@ private:
     uint32_t m_id;
 };
 
-/// Opens a font file. None, with a log line, when it is missing or damaged. `name` picks one of several faces
-/// that share a file.
+/// Opens a font file. If it's missing or damaged, logs an error and returns null. `name` selects one of
+/// several faces in the file.
 std::unique_ptr<FontFace> OpenFontFace(const std::string& path, std::string_view name = {});
 
-/// Has every character, each as an empty box half as wide as the font is high: what a reader sees for a
-/// missing glyph, and a font whose every length is known beforehand.
+/// Creates a face that has all characters. Each is an empty box, half as wide as the font size. It stands for
+/// characters that no font has, and is useful in tests because the width of any text is known.
 std::unique_ptr<FontFace> MakeBoxFace();
 
 }  // namespace engine::ui

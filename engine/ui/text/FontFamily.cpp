@@ -11,7 +11,7 @@ namespace {
 struct FontFile {
     const char* path;
     const char* face;
-    /// Debian's package, for the message that names what to install.
+    /// The Debian package with this file, for the log message that says what to install.
     const char* package;
 };
 
@@ -41,8 +41,8 @@ std::vector<std::unique_ptr<FontFace>> Open(const FontFile (&files)[Count]) {
     for (const FontFile& file : files) {
         const std::string path = std::string(Folder) + file.path;
         if (!std::filesystem::exists(path)) {
-            LogError("The font {0} is missing: its characters show as boxes. Install {1}.", path,
-                     file.package);
+            LogError("The font {0} is missing, so its characters are shown as boxes; install the package {1}",
+                     path, file.package);
             continue;
         }
         if (auto face = OpenFontFace(path, file.face)) faces.push_back(std::move(face));
@@ -59,12 +59,12 @@ FontFamily::FontFamily(std::vector<std::unique_ptr<FontFace>> regular,
 }
 
 const FontFamily& FontFamily::Default() {
-    // Lives as long as the process: texts keep pointers to its faces.
+    // This is never destroyed, because texts keep pointers to its faces.
     static const FontFamily& family = *new FontFamily(Open(RegularFiles), Open(BoldFiles));
     return family;
 }
 
-const FontFamily& FontFamily::Fixed() {
+const FontFamily& FontFamily::BoxGlyphs() {
     static const FontFamily& family = *new FontFamily({}, {});
     return family;
 }

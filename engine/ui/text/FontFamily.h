@@ -9,16 +9,18 @@
 
 namespace engine::ui {
 
-/// The faces that serve one text together: each character comes from the first face that has it, and the last
-/// one is a face of boxes.
+/// A list of faces that are used together for a text. Each character uses the first face that has it. The
+/// last face has all characters, but shows them as boxes.
 ///
-/// All lines of a text are as high as the first face wants them, whatever scripts they mix.
+/// The first face alone determines the height of lines, whatever scripts a text mixes.
 class FontFamily {
 public:
-    /// The client's typeface for Latin and Chinese. Missing fonts are said once, in the log.
+    /// Returns the client's default typeface, with faces for many scripts. Missing font files are logged
+    /// once.
     static const FontFamily& Default();
-    /// Every character is half as wide as the font is high, lines are as high as the font.
-    static const FontFamily& Fixed();
+    /// Returns a family of boxes for tests: all characters are half as wide as the font size, and lines as
+    /// high as the font size.
+    static const FontFamily& BoxGlyphs();
 
     explicit FontFamily(std::vector<std::unique_ptr<FontFace>> regular,
                         std::vector<std::unique_ptr<FontFace>> bold);

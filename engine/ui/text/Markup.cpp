@@ -12,11 +12,12 @@ enum Kind { Bold, Italic, Underlined, Coloured, Kinds };
 
 struct Reader {
     TextSpan look;
-    /// For each open tag the look that its end brings back.
+    /// For each open tag, the style before it. The closing tag restores that style.
     std::vector<TextSpan> open[Kinds];
 
-    /// `tag` without its brackets; false when it is no tag, or the end of one that isn't open.
-    bool Read(std::string_view tag) {
+    /// Applies a tag, given without its angle brackets. Returns false if it's unknown or closes a tag that
+    /// isn't open.
+    bool ApplyTag(std::string_view tag) {
         if (tag == "b") return Begin(Bold, [&] { look.bold = true; });
         if (tag == "i") return Begin(Italic, [&] { look.italic = true; });
         if (tag == "u") return Begin(Underlined, [&] { look.underlined = true; });
@@ -44,7 +45,8 @@ struct Reader {
         change();
         return true;
     }
-    /// Tags may overlap: only what this kind changed goes back.
+    /// Closes the last open tag of this kind; returns false if there is none. Restores only what that tag has
+    /// changed, because tags of different kinds may overlap.
     bool End(Kind kind) {
         if (open[kind].empty()) return false;
         const TextSpan& before = open[kind].back();
@@ -83,7 +85,7 @@ MarkedText ReadMarkup(std::string_view text) {
     const auto take = [&](size_t end) { result.text += ToCodePoints(text.substr(begin, end - begin)); };
     for (size_t at = text.find('<'); at != std::string_view::npos; at = text.find('<', at + 1)) {
         const size_t length = text.substr(at + 1, LongestTag).find('>');
-        if (length == std::string_view::npos || !reader.Read(text.substr(at + 1, length))) continue;
+        if (length == std::string_view::npos || !reader.ApplyTag(text.substr(at + 1, length))) continue;
         take(at);
         begin = at + length + 2;
         reader.look.begin = result.text.size();

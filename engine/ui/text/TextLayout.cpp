@@ -16,9 +16,10 @@ namespace {
 
 uint64_t g_shapeCount = 0;
 
-bool Space(char32_t c) { return c == U' ' || c == U'\t' || c == 0x3000; }
+bool IsSpace(char32_t c) { return c == U' ' || c == U'\t' || c == 0x3000; }
 
-/// Making one costs more than breaking most texts, so it is kept. Main thread only, like all of the toolkit.
+/// Returns ICU's iterator for line breaks. All calls share one, because creating it takes longer than
+/// breaking most texts. Only for the main thread, like the whole UI toolkit.
 icu::BreakIterator* LineBreaker() {
     static icu::BreakIterator* breaker = [] {
         UErrorCode status = U_ZERO_ERROR;
@@ -28,22 +29,22 @@ icu::BreakIterator* LineBreaker() {
     return breaker;
 }
 
-/// ICU counts in the units of UTF-16.
-icu::UnicodeString ToUnits(const std::u32string& characters) {
+/// Converts a text to UTF-16, because ICU's positions count UTF-16 units.
+icu::UnicodeString ToUtf16(const std::u32string& characters) {
     return icu::UnicodeString::fromUTF32(reinterpret_cast<const UChar32*>(characters.data()),
                                          static_cast<int32_t>(characters.size()));
 }
-int32_t UnitsOf(char32_t character) { return character > 0xFFFF ? 2 : 1; }
+int32_t Utf16Length(char32_t character) { return character > 0xFFFF ? 2 : 1; }
 
-constexpr float TabWidth = 2;  // in font sizes
+constexpr float TabWidth = 2;  // in multiples of the font size
 
-/// Each mark is placed over all that are below it, so a pile of thousands would take seconds. No script puts
-/// more than a few on a letter.
+/// Maximum number of combining marks that are placed on one letter; no script needs more than a few. Each
+/// mark is placed above all others, so a stack of thousands would take seconds.
 constexpr int MostMarks = 16;
 
 }  // namespace
 
-bool Invisible(char32_t c) {
+bool IsInvisible(char32_t c) {
     if (c < 0x20 || (c >= 0x7F && c < 0xA0)) return true;
     return c >= 0xAD && (u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT) ||
                          u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_EMOJI_MODIFIER));
@@ -52,19 +53,19 @@ bool Invisible(char32_t c) {
 uint64_t TextLayout::ShapeCount() { return g_shapeCount; }
 
 void TextLayout::Populate(std::string_view text, const TextSettings& settings) {
-    Break(text, settings);
-    Place(settings);
+    ShapeAndBreak(text, settings);
+    PositionGlyphs(settings);
 }
 
 Vector2 TextLayout::Measure(std::string_view text, const TextSettings& settings) {
-    Break(text, settings);
+    ShapeAndBreak(text, settings);
     Vector2 size{0, LineHeight(settings) * static_cast<float>(m_starts.size())};
     for (size_t line = 0; line < m_starts.size(); ++line) size.x = std::max(size.x, WidthOf(line));
     return size;
 }
 
-/// Into lines, shaped before when it isn't the same text.
-void TextLayout::Break(std::string_view text, const TextSettings& settings) {
+/// Breaks the text into lines. If it isn't the same text as last time, shapes it first.
+void TextLayout::ShapeAndBreak(std::string_view text, const TextSettings& settings) {
     const FontFamily* family = settings.family ? settings.family : &FontFamily::Default();
     const bool same = m_filled && text == m_source && family == m_family && settings.bold == m_bold &&
                       settings.markup == m_markup;
@@ -100,17 +101,18 @@ void TextLayout::Shape(const TextSettings& settings) {
         const bool bold = settings.bold || m_marked.spans[span].bold;
         for (size_t i = m_marked.spans[span].begin; i < end;) {
             if (characters[i] == U'\t') m_advances[i] = TabWidth;
-            if (Invisible(characters[i])) {
+            if (IsInvisible(characters[i])) {
                 ++i;
                 continue;
             }
-            // A run keeps to one face; combining marks stay with the letter they belong to.
+            // Find the characters that can be shaped together, with the same face and in the same direction.
+            // Combining marks stay with their letter.
             FontFace& face = m_family->FaceFor(characters[i], bold);
             const size_t begin = i++;
-            for (int marks = 0; i < end && !Invisible(characters[i]); ++i) {
+            for (int marks = 0; i < end && !IsInvisible(characters[i]); ++i) {
                 const bool mark = u_getCombiningClass(static_cast<UChar32>(characters[i])) != 0;
                 marks = mark ? marks + 1 : 0;
-                if (marks > MostMarks || Leftward(i) != Leftward(begin)) break;
+                if (marks > MostMarks || IsRightToLeft(i) != IsRightToLeft(begin)) break;
                 if (!(mark && face.Has(characters[i])) && &m_family->FaceFor(characters[i], bold) != &face)
                     break;
             }
@@ -122,7 +124,7 @@ void TextLayout::Shape(const TextSettings& settings) {
 
 void TextLayout::ShapeRun(size_t begin, size_t end, FontFace& face, uint16_t span) {
     m_run.clear();
-    face.Shape(std::u32string_view(m_marked.text).substr(begin, end - begin), Leftward(begin), m_run);
+    face.Shape(std::u32string_view(m_marked.text).substr(begin, end - begin), IsRightToLeft(begin), m_run);
     float pen = 0;
     uint32_t cluster = UINT32_MAX;
     for (const ShapedGlyph& glyph : m_run) {
@@ -140,13 +142,13 @@ void TextLayout::FindBreaks() {
     m_breaks.assign(characters.size() + 1, 0);
     icu::BreakIterator* breaker = LineBreaker();
     if (!breaker || characters.empty()) return;
-    const icu::UnicodeString units = ToUnits(characters);
+    const icu::UnicodeString units = ToUtf16(characters);
     breaker->setText(units);
     int32_t unit = 0;
     size_t character = 0;
     for (int32_t at = breaker->first(); at != icu::BreakIterator::DONE; at = breaker->next()) {
         for (; unit < at && character < characters.size(); ++character)
-            unit += UnitsOf(characters[character]);
+            unit += Utf16Length(characters[character]);
         m_breaks[character] = 1;
     }
 }
@@ -158,7 +160,7 @@ void TextLayout::FindDirections() {
         return direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
     };
     if (std::ranges::none_of(m_marked.text, leftward)) return;
-    const icu::UnicodeString units = ToUnits(m_marked.text);
+    const icu::UnicodeString units = ToUtf16(m_marked.text);
     const std::unique_ptr<UBiDi, decltype(&ubidi_close)> text(ubidi_open(), &ubidi_close);
     UErrorCode status = U_ZERO_ERROR;
     ubidi_setPara(text.get(), units.getBuffer(), units.length(), UBIDI_DEFAULT_LTR, nullptr, &status);
@@ -166,7 +168,7 @@ void TextLayout::FindDirections() {
     if (U_FAILURE(status)) return;
     for (const char32_t character : m_marked.text) {
         m_levels.push_back(*levels);
-        levels += UnitsOf(character);
+        levels += Utf16Length(character);
     }
 }
 
@@ -175,7 +177,8 @@ void TextLayout::FindDirections() {
 void TextLayout::BreakLines(const TextSettings& settings) {
     const std::u32string& characters = m_marked.text;
     const int count = static_cast<int>(characters.size());
-    // Lengths that were measured for a text must be enough for it, whatever the rounding.
+    // Allow a little more than the given width: a text must fit into the width that was measured for it,
+    // despite rounding.
     const float width =
         settings.wrap ? std::max(settings.extents.x, 0.0f) / std::max(m_fontSize, 1e-3f) + 1e-3f : INFINITY;
     m_starts.assign(1, 0);
@@ -186,7 +189,8 @@ void TextLayout::BreakLines(const TextSettings& settings) {
     }
 }
 
-/// Where the next line begins. Spaces at a line's end may hang over, and a word longer than a line is cut.
+/// Returns the index where the next line begins. Spaces may extend beyond the end of a line. A word that is
+/// longer than a line is split.
 int TextLayout::LineEnd(int start, float width) const {
     const int count = static_cast<int>(m_marked.text.size());
     float x = 0;
@@ -196,20 +200,20 @@ int TextLayout::LineEnd(int start, float width) const {
         if (character == U'\n') return i + 1;
         if (m_breaks[static_cast<size_t>(i)]) lastBreak = i;
         x += m_advances[static_cast<size_t>(i)];
-        if (x > width && !Space(character) && i > start && m_advances[static_cast<size_t>(i)] > 0) {
+        if (x > width && !IsSpace(character) && i > start && m_advances[static_cast<size_t>(i)] > 0) {
             return lastBreak > start ? lastBreak : i;
         }
     }
     return count;
 }
 
-/// Spaces at the end of a line that was broken count as nothing.
+/// Returns the width of a line. Spaces at the end of a wrapped line don't count.
 float TextLayout::WidthOf(size_t line) const {
     const std::u32string& characters = m_marked.text;
     const int begin = m_starts[line], count = static_cast<int>(characters.size());
     int end = line + 1 < m_starts.size() ? m_starts[line + 1] : count;
     const bool broken = end < count && characters[static_cast<size_t>(end) - 1] != U'\n';
-    while (broken && end > begin && Space(characters[static_cast<size_t>(end) - 1])) --end;
+    while (broken && end > begin && IsSpace(characters[static_cast<size_t>(end) - 1])) --end;
     float width = 0;
     for (int i = begin; i < end; ++i) width += m_advances[static_cast<size_t>(i)];
     return width * m_fontSize;
@@ -219,18 +223,19 @@ float TextLayout::LineHeight(const TextSettings& settings) const {
     return (m_family->Ascent() + m_family->Descent()) * m_fontSize * settings.lineSpacing;
 }
 
-void TextLayout::FindOrder(int begin, int end) {
+void TextLayout::FindVisualOrder(int begin, int end) {
     m_order.clear();
     if (m_levels.empty()) return;
     std::vector<UBiDiLevel> levels(m_levels.begin() + begin, m_levels.begin() + end);
-    // Spaces at the end hang over there.
-    for (int i = end; i > begin && Space(m_marked.text[static_cast<size_t>(i) - 1]); --i)
+    // Treat spaces at the end of the line as text that is read from left to right. This places them at the
+    // right end, where they may extend beyond the rectangle.
+    for (int i = end; i > begin && IsSpace(m_marked.text[static_cast<size_t>(i) - 1]); --i)
         levels[static_cast<size_t>(i - begin) - 1] = 0;
     m_order.resize(levels.size());
     ubidi_reorderVisual(levels.data(), end - begin, m_order.data());
 }
 
-void TextLayout::Place(const TextSettings& settings) {
+void TextLayout::PositionGlyphs(const TextSettings& settings) {
     const int count = static_cast<int>(m_marked.text.size());
     const float ascent = m_family->Ascent(), descent = m_family->Descent();
     const float height = LineHeight(settings);
@@ -239,7 +244,7 @@ void TextLayout::Place(const TextSettings& settings) {
                 top = (1 - settings.pivot.y) * settings.extents.y;
 
     size_t lines = m_starts.size();
-    if (!settings.keepOutside && height > 0) {
+    if (!settings.keepOverflow && height > 0) {
         const auto fitting = static_cast<size_t>(std::max(0.0f, (settings.extents.y + 0.01f) / height));
         lines = std::clamp<size_t>(fitting, 1, lines);
     }
@@ -256,7 +261,7 @@ void TextLayout::Place(const TextSettings& settings) {
         m_lines.push_back({begin, height, lineTop});
         float x = left + align.x * (settings.extents.x - width);
         m_characters.resize(static_cast<size_t>(end));
-        FindOrder(begin, end);
+        FindVisualOrder(begin, end);
         for (int i = begin; i < end; ++i) {
             const auto character =
                 static_cast<size_t>(m_order.empty() ? i : begin + m_order[static_cast<size_t>(i - begin)]);
@@ -268,7 +273,7 @@ void TextLayout::Place(const TextSettings& settings) {
     }
 
     m_glyphs.clear();
-    // Half of what the spacing adds goes above the letters.
+    // Half of the additional line spacing goes above the letters.
     const float baseline = (height - (ascent + descent) * m_fontSize) / 2 + ascent * m_fontSize;
     for (const Shaped& glyph : m_shaped) {
         if (glyph.character >= CharacterCount()) continue;
@@ -288,14 +293,14 @@ int TextLayout::LineOf(int character) const {
     return std::max(0, static_cast<int>(after - m_lines.begin()) - 1);
 }
 
-float TextLayout::CaretAt(int character) const {
+float TextLayout::CaretX(int character) const {
     const int last = std::max(CharacterCount() - 1, 0);
     const auto beside = static_cast<size_t>(std::min(character, last));
     const bool behind = character > last;
-    return m_characters[beside].x + (Leftward(beside) == behind ? 0 : m_characters[beside].width);
+    return m_characters[beside].x + (IsRightToLeft(beside) == behind ? 0 : m_characters[beside].width);
 }
 
-std::vector<Rectangle> TextLayout::Boxes(int first, int count) const {
+std::vector<Rectangle> TextLayout::RangeRectangles(int first, int count) const {
     std::vector<Rectangle> boxes;
     const int end = std::min(first + count, CharacterCount());
     for (int i = std::max(first, 0); i < end;) {

@@ -14,49 +14,53 @@ namespace engine::ui {
 BOOST_DEFINE_ENUM_CLASS(TextAlignment, UpperLeft, UpperCentre, UpperRight, MiddleLeft, MiddleCentre,
                         MiddleRight, LowerLeft, LowerCentre, LowerRight)
 
-/// The corner, edge or centre that texts of this alignment stick to: (0, 1) for UpperLeft.
+/// Returns the point of the rectangle that texts are aligned to, such as (0, 1) for UpperLeft.
 constexpr Vector2 AlignmentPivot(TextAlignment alignment) {
     const int place = static_cast<int>(alignment);
     return {static_cast<float>(place % 3) / 2, 1 - static_cast<float>(place / 3) / 2};
 }
 
-/// All that decides where the characters of a text go.
+/// Everything that determines the position of a text's characters, apart from the text itself.
 struct TextSettings {
-    const FontFamily* family = nullptr;  // none means FontFamily::Default()
+    const FontFamily* family = nullptr;  // null means FontFamily::Default()
     float size = 16;
     bool bold = false;
     bool markup = false;
     bool wrap = true;
     float lineSpacing = 1;
     TextAlignment alignment = TextAlignment::UpperLeft;
-    /// The rectangle that the text goes into, and its point that the positions count from (0 to 1 on each
-    /// axis).
+    /// `extents`: size of the rectangle for the text. `pivot`: the point of the rectangle that all positions
+    /// are relative to, from (0, 0) at the lower left to (1, 1) at the upper right.
     Vector2 extents, pivot = {0, 1};
-    /// Also lines that reach below the rectangle.
-    bool keepOutside = true;
+    /// Whether to keep lines that don't fit into the height of the rectangle.
+    bool keepOverflow = true;
 };
 
-/// What takes no room and shows nothing: line feeds, marks of the writing direction, joiners, other controls,
-/// and shades of skin, since all signs have the text's colour.
-bool Invisible(char32_t c);
+/// Returns whether a character is laid out without a glyph: line feeds, tabs, marks for the writing
+/// direction, joiners and other control characters. Skin tones of emoji are invisible, too, because emoji are
+/// drawn in the colour of the text.
+bool IsInvisible(char32_t c);
 
-/// Where the characters of a text stand, for a given rectangle. Positions count from the rectangle's pivot, y
-/// grows upwards.
+/// Calculates the position of each character of a text within a rectangle. Positions are relative to the
+/// rectangle's pivot; y points upwards.
 ///
-/// Characters are code points, a line feed included; markup isn't counted. They keep the order of the text
-/// where some of them stand from right to left, as Arabic and Hebrew do. Behind the last one stands one
-/// more entry that marks the text's end, so that a caret finds its place there, and even the empty text has a
-/// line with a height. Filling one layout again and again reuses its memory; a new rectangle for the same
-/// text shapes nothing.
+/// Characters are code points. Line feeds count, markup doesn't. Characters are listed in the order of the
+/// text, even where they are shown from right to left, as in Arabic and Hebrew.
+///
+/// After the last character, there's one more entry for the end of the text, so that a caret can be placed
+/// there. That's why even an empty text has a line with a height.
+///
+/// Use the same layout again for other texts to reuse its memory. If only the rectangle changes, the text
+/// isn't shaped again.
 class TextLayout {
 public:
     struct Line {
-        /// The first character.
+        /// Index of the first character.
         int start;
         float height, top;
     };
     struct Character {
-        /// The left edge, and the top of its line.
+        /// `x`: left edge of the character. `y`: top of its line.
         float x, y;
         float width;
     };
@@ -64,36 +68,38 @@ public:
         FontFace* face;
         uint32_t glyph;
         int character;
-        /// The pen on the baseline.
+        /// The glyph's pen position on the baseline, relative to the pivot of the text's rectangle.
         Vector2 position;
         uint16_t span;
     };
 
     void Populate(std::string_view text, const TextSettings& settings);
-    /// The size that Populate() would come to, for less. What the layout holds stays, unless the text is
-    /// another one.
+    /// Returns the size that the text would have after Populate(). This is faster, because it doesn't
+    /// calculate positions. The positions from the last Populate() are no longer valid afterwards, unless
+    /// that call had the same text.
     Vector2 Measure(std::string_view text, const TextSettings& settings);
 
     const std::vector<Line>& Lines() const { return m_lines; }
-    /// One more than there are characters.
+    /// Returns all characters, and one more entry for the end of the text.
     const std::vector<Character>& Characters() const { return m_characters; }
-    /// Without the end entry, and without what was left out below the rectangle.
+    /// Returns the number of characters. Doesn't count the entry for the end of the text, nor lines that were
+    /// left out because they don't fit into the rectangle.
     int CharacterCount() const { return static_cast<int>(m_characters.size()) - 1; }
     const std::vector<Glyph>& Glyphs() const { return m_glyphs; }
     const std::vector<TextSpan>& Spans() const { return m_marked.spans; }
-    /// The text without markup.
+    /// Returns the text without markup.
     const std::u32string& Text() const { return m_marked.text; }
 
-    /// Of the widest line, and of all lines together.
+    /// Returns the width of the widest line, and the height of all lines together.
     Vector2 Size() const { return m_size; }
-    /// The room that `count` characters take, one rectangle for each line that they touch.
-    std::vector<Rectangle> Boxes(int first, int count) const;
+    /// Returns the area of `count` characters, as one rectangle for each line.
+    std::vector<Rectangle> RangeRectangles(int first, int count) const;
     int LineOf(int character) const;
-    /// Where a caret stands before the character, or behind the last one: at the right edge of one that runs
-    /// leftward.
-    float CaretAt(int character) const;
+    /// Returns the x position of a caret before this character; for CharacterCount(), after the last one. For
+    /// a character that is read from right to left, "before" is its right edge.
+    float CaretX(int character) const;
 
-    /// How often any layout shaped a text anew; for those who promise not to.
+    /// Returns how often a text was shaped so far, in all layouts. For tests and benchmarks.
     static uint64_t ShapeCount();
 
 private:
@@ -105,30 +111,31 @@ private:
         uint16_t span;
     };
 
-    void Break(std::string_view text, const TextSettings& settings);
+    void ShapeAndBreak(std::string_view text, const TextSettings& settings);
     void Shape(const TextSettings& settings);
     void ShapeRun(size_t begin, size_t end, FontFace& face, uint16_t span);
     void FindBreaks();
     void FindDirections();
-    bool Leftward(size_t character) const { return !m_levels.empty() && m_levels[character] % 2 != 0; }
+    bool IsRightToLeft(size_t character) const { return !m_levels.empty() && m_levels[character] % 2 != 0; }
     void BreakLines(const TextSettings& settings);
     int LineEnd(int start, float width) const;
     float WidthOf(size_t line) const;
     float LineHeight(const TextSettings& settings) const;
-    void FindOrder(int begin, int end);
-    void Place(const TextSettings& settings);
+    void FindVisualOrder(int begin, int end);
+    void PositionGlyphs(const TextSettings& settings);
 
     std::string m_source;
     const FontFamily* m_family = nullptr;
     bool m_bold = false, m_markup = false, m_filled = false;
 
     MarkedText m_marked;
-    // In font sizes: the shaped text before it is broken into lines.
+    // The next four fields hold the shaped text, before it's broken into lines. Lengths are in multiples of
+    // the font size.
     std::vector<float> m_advances;
-    std::vector<uint8_t> m_breaks;  // a line may begin at this character
+    std::vector<uint8_t> m_breaks;  // whether a line may begin at this character
     std::vector<Shaped> m_shaped;
-    /// How deep each character lies in text of changing direction; odd ones stand from right to left. Empty
-    /// where none does.
+    /// The bidirectional embedding level of each character. Odd levels are read from right to left. Empty if
+    /// the whole text is read from left to right.
     std::vector<uint8_t> m_levels;
 
     float m_fontSize = 0;
@@ -137,7 +144,8 @@ private:
     std::vector<Character> m_characters;
     std::vector<Glyph> m_glyphs;
     std::vector<ShapedGlyph> m_run;
-    /// Of a line: its characters from left to right. Empty for that of the text.
+    /// The characters of the current line in their order from left to right, as indices in that line. Empty
+    /// if that's also their order in the text.
     std::vector<int> m_order;
     Vector2 m_size;
 };

@@ -12,12 +12,14 @@ namespace engine::ui {
 
 namespace {
 
-/// Three pieces of a picture along one axis: where they lie on the canvas, and what they show of the texture.
+/// An image cut into three pieces along one axis. `place`: where the pieces begin and end in the widget's
+/// rectangle. `from` and `to`: texture coordinates at which each piece begins and ends.
 struct Pieces {
     float place[4], from[3], to[3];
 };
 
-/// All nine of them, or fewer where the rectangle has no room for more.
+/// Adds the nine pieces of an image as quads. Pieces that have no space are left out, and so is the one in
+/// the middle if `withCentre` is false.
 void AddPieces(VertexBuilder& builder, const Pieces& x, const Pieces& y, uint32_t colour, bool withCentre) {
     for (int row = 0; row < 3; ++row) {
         for (int column = 0; column < 3; ++column) {
@@ -32,7 +34,7 @@ void AddPieces(VertexBuilder& builder, const Pieces& x, const Pieces& y, uint32_
     }
 }
 
-uint64_t Key(float a, float b, float c, uint64_t kind) {
+uint64_t AtlasKey(float a, float b, float c, uint64_t kind) {
     const auto part = [](float value) { return static_cast<uint64_t>(std::lround(value * 8)) & 0xFFFF; };
     return part(a) | part(b) << 16 | part(c) << 32 | kind << 48;
 }
@@ -42,36 +44,36 @@ uint64_t Key(float a, float b, float c, uint64_t kind) {
 void Image::SetSprite(Asset<engine::ui::Sprite> value) {
     if (sprite == value) return;
     sprite = std::move(value);
-    MarkVertices();
-    if (ActiveAndEnabled()) Layout::Mark(Rectangle());
+    InvalidateMesh();
+    if (ActiveAndEnabled()) Layout::Invalidate(Rectangle());
 }
 
 void Image::SetStateSprite(Asset<engine::ui::Sprite> value) {
     if (m_stateSprite == value) return;
     m_stateSprite = std::move(value);
-    MarkVertices();
+    InvalidateMesh();
 }
 
 void Image::SetShape(std::string name) {
     if (shape == name) return;
     shape = std::move(name);
-    MarkVertices();
+    InvalidateMesh();
 }
 
 void Image::SetImageType(ImageType value) {
     if (type == value) return;
     type = value;
-    MarkVertices();
+    InvalidateMesh();
 }
 
 void Image::SetFillAmount(float amount) {
     amount = Clamp01(amount);
     if (fillAmount == amount) return;
     fillAmount = amount;
-    MarkVertices();
+    InvalidateMesh();
 }
 
-SizeWish Image::Wish(Axis axis) {
+SizeHint Image::MeasureSize(Axis axis) {
     if (!sprite || !sprite->texture) return {};
     const engine::Rectangle& part = sprite->part;
     const float texels = axis == Axis::Horizontal
@@ -80,16 +82,16 @@ SizeWish Image::Wish(Axis axis) {
     return {-1, texels / sprite->texelsPerUnit, -1};
 }
 
-float Image::FinestDensity() const {
+float Image::MaxPixelDensity() const {
     const engine::ui::Shape* form = shape.empty() ? nullptr : Theme::Current().FindShape(shape);
-    if (!form) return CanvasRenderer::FinestDensity();
+    if (!form) return CanvasRenderer::MaxPixelDensity();
     const Vector2 size = Rectangle().Size();
     const float whole = std::min(size.x, size.y);
     const float drawn = form->icon.empty() ? std::min(form->radius, whole / 2) + form->blur : whole;
     return LargestPicture / std::max(drawn, 1.0f);
 }
 
-engine::Rectangle Image::PixelRectangle() {
+engine::Rectangle Image::FilledRectangle() {
     engine::Rectangle rect = Rectangle().Rect();
     (fillAxis == Axis::Horizontal ? rect.width : rect.height) *= fillAmount;
     const float scale = PixelDensity();
@@ -98,20 +100,21 @@ engine::Rectangle Image::PixelRectangle() {
     return {x, y, snap(rect.Right()) - x, snap(rect.Top()) - y};
 }
 
-void Image::Fill(VertexBuilder& builder) {
+void Image::BuildMesh(VertexBuilder& builder) {
     const engine::ui::Shape* form = shape.empty() ? nullptr : Theme::Current().FindShape(shape);
     const bool picture = !UsesAtlas();
     SetSnapping(!picture);
-    SetTexture(picture ? Shown()->texture : nullptr);
+    SetTexture(picture ? ShownSprite()->texture : nullptr);
     if (picture)
-        FillSprite(builder, *Shown());
+        FillSprite(builder, *ShownSprite());
     else if (!form)
         FillPlain(builder);
     else if (form->icon.empty())
         FillShape(builder, *form);
     else
         FillIcon(builder, *form);
-    // Shapes are drawn as long as they are full, so that a bar keeps its round end; pictures are cut.
+    // Only sprites are cut off at `fillAmount` here. Rectangles were already drawn shorter, so that a bar
+    // with round ends keeps both ends.
     if (fillAmount >= 1 || !picture) return;
 
     engine::Rectangle part = Rectangle().Rect();
@@ -122,8 +125,8 @@ void Image::Fill(VertexBuilder& builder) {
 }
 
 void Image::FillPlain(VertexBuilder& builder) {
-    // In the middle of the atlas's white texels.
-    builder.AddQuad(PixelRectangle(), PackColour(Colour()), {2, 2, 0, 0});
+    // Texel (2, 2) is in the middle of the atlas's white area, so the quad shows just its colour.
+    builder.AddQuad(FilledRectangle(), PackColour(Colour()), {2, 2, 0, 0});
 }
 
 void Image::FillSprite(VertexBuilder& builder, const engine::ui::Sprite& picture) {
@@ -140,7 +143,7 @@ void Image::FillSprite(VertexBuilder& builder, const engine::ui::Sprite& picture
     }
     const auto cut = [&](float start, float size, float low, float high, float from, float length,
                          float texels) {
-        // Borders that don't fit shrink together.
+        // If there isn't enough space for both borders, shrink them in proportion.
         const float both = (low + high) / picture.texelsPerUnit,
                     fit = both > size && both > 0 ? size / both : 1;
         const float a = low / picture.texelsPerUnit * fit, b = high / picture.texelsPerUnit * fit;
@@ -154,23 +157,26 @@ void Image::FillSprite(VertexBuilder& builder, const engine::ui::Sprite& picture
               colour, true);
 }
 
-/// One corner in the atlas serves all four, mirrored; its innermost rows and columns are stretched between
-/// them.
+/// Draws a rounded rectangle. The atlas only has one of its corners, which is mirrored for the others. The
+/// innermost rows and columns of the corner are stretched to fill the space in between.
 void Image::FillShape(VertexBuilder& builder, const engine::ui::Shape& form) {
     const float scale = PixelDensity();
-    const engine::Rectangle rect = PixelRectangle();
+    const engine::Rectangle rect = FilledRectangle();
     const float radius = std::min({form.radius, rect.width / 2, rect.height / 2});
     const float blur = std::ceil(form.blur * scale) / scale;
-    // The world's pixels mix what lies around them: two rows keep the atlas's next picture out.
+    // Number of rows and columns of the corner image that are stretched. There must be two: on World
+    // canvases, texture filtering also reads the neighbouring texels, which would otherwise belong to the
+    // next image in the atlas.
     constexpr int Inner = 2;
     const int side =
         static_cast<int>(std::ceil((blur + std::max({radius, form.blur, form.line})) * scale)) + Inner;
     engine::ui::Shape drawn = form;
     drawn.blur = blur;
-    // Two sizes that round to one may need corners of different sides.
+    // The corner image's key in the atlas must contain `side`: two radii that are equal after rounding may
+    // still need images of different size.
     const uint64_t kind = 1 | static_cast<uint64_t>(side) << 2;
     const AtlasCell& cell = Atlas::Shared().Picture(
-        Key(radius * scale, form.line * scale, blur * scale, kind), side, side,
+        AtlasKey(radius * scale, form.line * scale, blur * scale, kind), side, side,
         [&](std::span<uint8_t> coverage) { DrawCorner(drawn, radius, scale, side, coverage.data()); });
 
     const auto cut = [&](float start, float size, float from) {
@@ -192,7 +198,8 @@ void Image::FillIcon(VertexBuilder& builder, const engine::ui::Shape& form) {
     const engine::Rectangle rect = Rectangle().Rect();
     const int side = static_cast<int>(std::lround(std::min(rect.width, rect.height) * scale));
     if (side <= 0) return;
-    const uint64_t key = std::hash<std::string>()(form.icon) ^ Key(form.line, static_cast<float>(side), 0, 2);
+    const uint64_t key =
+        std::hash<std::string>()(form.icon) ^ AtlasKey(form.line, static_cast<float>(side), 0, 2);
     const AtlasCell& cell = Atlas::Shared().Picture(
         key, side, side, [&](std::span<uint8_t> coverage) { DrawIcon(form, side, coverage.data()); });
     const Vector2 centre = rect.Centre();
@@ -207,16 +214,16 @@ void Image::FillIcon(VertexBuilder& builder, const engine::ui::Shape& form) {
 void RawImage::SetPicture(Asset<engine::Texture> value) {
     if (texture == value) return;
     texture = std::move(value);
-    MarkVertices();
+    InvalidateMesh();
 }
 
 void RawImage::SetUvRect(const engine::Rectangle& part) {
     if (uvRect == part) return;
     uvRect = part;
-    MarkVertices();
+    InvalidateMesh();
 }
 
-void RawImage::Fill(VertexBuilder& builder) {
+void RawImage::BuildMesh(VertexBuilder& builder) {
     SetTexture(texture);
     builder.AddQuad(Rectangle().Rect(), PackColour(Colour()), uvRect);
 }

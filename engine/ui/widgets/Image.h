@@ -12,37 +12,38 @@ BOOST_DEFINE_ENUM_CLASS(ImageType, Simple, Sliced)
 /// A coloured rectangle, a shape of the theme, or a sprite.
 class Image : public Graphic {
 public:
-    /// None shows the shape.
+    /// The sprite to show. If it's null, Shape() is shown instead.
     const Asset<engine::ui::Sprite>& Sprite() const { return sprite; }
     void SetSprite(Asset<engine::ui::Sprite> value);
-    /// Shown instead of the sprite while a control is in a certain state; none ends that.
+    /// Replaces the sprite temporarily, for example while a button is pressed. Null shows the normal sprite
+    /// again.
     void SetStateSprite(Asset<engine::ui::Sprite> value);
-    /// A name in the theme; empty is a plain rectangle.
+    /// Name of a shape in the theme. Empty means a plain rectangle.
     const std::string& Shape() const { return shape; }
     void SetShape(std::string name);
-    /// Sliced keeps the sprite's borders at their size.
+    /// With Sliced, the sprite's borders keep their size when the image is stretched.
     void SetImageType(ImageType value);
-    /// The part that is shown, 0 to 1, from the left or from below.
+    /// How much of the image is shown, from 0 to 1, starting at the left or at the bottom.
     float FillAmount() const { return fillAmount; }
     void SetFillAmount(float amount);
 
-    SizeWish Wish(Axis axis) override;
-    float FinestDensity() const override;
+    SizeHint MeasureSize(Axis axis) override;
+    float MaxPixelDensity() const override;
 
     BOOST_DESCRIBE_CLASS(Image, (Graphic), (), (), (sprite, shape, type, fillAmount, fillAxis))
 
 protected:
-    void Fill(VertexBuilder& builder) override;
-    bool UsesAtlas() const override { return !Shown() || !Shown()->texture; }
+    void BuildMesh(VertexBuilder& builder) override;
+    bool UsesAtlas() const override { return !ShownSprite() || !ShownSprite()->texture; }
 
 private:
-    const Asset<engine::ui::Sprite>& Shown() const { return m_stateSprite ? m_stateSprite : sprite; }
+    const Asset<engine::ui::Sprite>& ShownSprite() const { return m_stateSprite ? m_stateSprite : sprite; }
     void FillPlain(VertexBuilder& builder);
     void FillSprite(VertexBuilder& builder, const engine::ui::Sprite& picture);
     void FillShape(VertexBuilder& builder, const engine::ui::Shape& form);
     void FillIcon(VertexBuilder& builder, const engine::ui::Shape& form);
-    /// The part of the own rectangle that is filled, with its edges on whole pixels.
-    engine::Rectangle PixelRectangle();
+    /// Returns the part of the image's rectangle that FillAmount() shows, with its edges on whole pixels.
+    engine::Rectangle FilledRectangle();
 
     Asset<engine::ui::Sprite> sprite, m_stateSprite;
     std::string shape;
@@ -51,20 +52,20 @@ private:
     Axis fillAxis = Axis::Horizontal;
 };
 
-/// A texture over the whole rectangle, such as a video or a downloaded picture.
+/// Shows a texture in the whole rectangle, such as a video or a downloaded picture.
 class RawImage : public Graphic {
 public:
     const Asset<engine::Texture>& Picture() const { return texture; }
     void SetPicture(Asset<engine::Texture> value);
-    /// The part of the texture that is shown; (0, 0, 1, 1) is all of it. A negative size mirrors:
-    /// (0, 1, 1, -1) is all of it upside down.
+    /// The part of the texture to show. (0, 0, 1, 1) is the whole texture. A negative size mirrors it:
+    /// (0, 1, 1, -1) is the whole texture upside down.
     const engine::Rectangle& UvRect() const { return uvRect; }
     void SetUvRect(const engine::Rectangle& part);
 
     BOOST_DESCRIBE_CLASS(RawImage, (Graphic), (), (), (texture, uvRect))
 
 protected:
-    void Fill(VertexBuilder& builder) override;
+    void BuildMesh(VertexBuilder& builder) override;
 
 private:
     Asset<engine::Texture> texture;

@@ -7,26 +7,26 @@
 #include "engine/render/Texture.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/Atlas.h"
-#include "engine/ui/CopyBuffer.h"
+#include "engine/ui/Clipboard.h"
 #include "engine/ui/ScreenSpace.h"
 #include "engine/ui/events/EventSystem.h"
 #include "engine/ui/events/InputSource.h"
 
 namespace engine::ui {
 
-/// The caret or the selection, beneath the text. Steps its field, whose own callbacks are a subclass's to
-/// override.
+/// Draws the caret, or the selection behind the text. It also calls BlinkCaret() in each frame. So InputField
+/// itself needs no frame callbacks, and its subclasses are free to override them.
 class InputField::Caret : public Graphic {
 public:
     Ref<InputField> field;
     engine::Rectangle box;
 
     void OnAfterFrame() override {
-        if (field) field->StepCaret();
+        if (field) field->BlinkCaret();
     }
 
 protected:
-    void Fill(VertexBuilder& builder) override {
+    void BuildMesh(VertexBuilder& builder) override {
         if (box.width > 0) builder.AddQuad(box, PackColour(Colour()), {2, 2, 0, 0});
     }
     bool UsesAtlas() const override { return true; }
@@ -60,7 +60,7 @@ void InputField::DeactivateInputField() {
     m_toEnd = false;
     EventSystem* system = EventSystem::Current();
     if (system && system->Selected() == &Owner()) system->SetSelected(nullptr);
-    ShowCaret();
+    UpdateCaret();
 }
 
 void InputField::OnSelect(EventData& data) {
@@ -90,7 +90,7 @@ int InputField::IndexAt(const PointerData& data) const {
     const std::optional<Vector2> point = ScreenToLocal(label->Rectangle(), data.position, data.PressCamera());
     if (!point) return m_caret;
     const TextLayout& layout = label->ShownLayout();
-    const auto distance = [&](int index) { return std::abs(layout.CaretAt(index) - point->x); };
+    const auto distance = [&](int index) { return std::abs(layout.CaretX(index) - point->x); };
     int nearest = 0;
     for (int index = 1; index <= layout.CharacterCount(); ++index)
         if (distance(index) <= distance(nearest)) nearest = index;
@@ -99,7 +99,8 @@ int InputField::IndexAt(const PointerData& data) const {
 
 void InputField::OnPointerDown(PointerData& data) {
     const bool takes = data.button == 0 && IsInteractable();
-    // First, since the text scrolls to its caret once the field is active.
+    // Move the caret first. Once the field is active, the text scrolls to the caret, and another character
+    // may be under the pointer.
     if (takes) MoveCaret(IndexAt(data));
     Selectable::OnPointerDown(data);
     if (!takes) return;
@@ -123,7 +124,7 @@ void InputField::MoveCaret(int index, bool extend) {
     m_caret = std::clamp(index, 0, static_cast<int>(Characters().size()));
     if (!extend) m_anchor = m_caret;
     m_lastEdit = Application::Get().clock.UnscaledTime();
-    ShowCaret();
+    UpdateCaret();
 }
 
 void InputField::MoveToEnd(bool extend) {
@@ -138,7 +139,7 @@ void InputField::Replace(int begin, int end, const std::u32string& with) {
     m_lastEdit = Application::Get().clock.UnscaledTime();
     const std::string changed = ToUtf8(characters);
     if (changed == text)
-        ShowCaret();
+        UpdateCaret();
     else
         SetText(changed);
 }
@@ -157,12 +158,12 @@ bool InputField::ProcessShortcut(const KeyEvent& key) {
             return true;
         case KeyCode::C:
         case KeyCode::X:
-            if (count > 0) CopyBuffer::Set(ToUtf8(Characters().substr(begin, count)));
+            if (count > 0) Clipboard::Set(ToUtf8(Characters().substr(begin, count)));
             if (count > 0 && key.code == KeyCode::X) ReplaceSelection({});
             return true;
         case KeyCode::V: {
-            std::u32string pasted = ToCodePoints(CopyBuffer::Get());
-            // Words of several lines stay apart.
+            std::u32string pasted = ToCodePoints(Clipboard::Get());
+            // Replace line breaks by spaces, so that words in different lines don't run together.
             std::ranges::replace_if(
                 pasted, [](char32_t c) { return c == U'\n' || c == U'\t'; }, U' ');
             std::erase_if(pasted, [](char32_t c) { return c < 0x20; });
@@ -181,9 +182,9 @@ bool InputField::ProcessKey(const KeyEvent& key) {
     if ((key.modifiers & ShortcutKey) && !(key.modifiers & (AltKey | ShiftKey))) return ProcessShortcut(key);
     switch (key.code) {
         case KeyCode::Backspace: {
-            // What can't be seen goes with what it belongs to.
+            // Delete invisible characters together with the visible one before them.
             int from = m_caret - 1;
-            while (from > 0 && Invisible(characters[static_cast<size_t>(from)])) --from;
+            while (from > 0 && IsInvisible(characters[static_cast<size_t>(from)])) --from;
             if (selection)
                 ReplaceSelection({});
             else if (m_caret > 0)
@@ -192,7 +193,7 @@ bool InputField::ProcessKey(const KeyEvent& key) {
         }
         case KeyCode::Delete: {
             int to = m_caret + 1;
-            while (to < length && Invisible(characters[static_cast<size_t>(to)])) ++to;
+            while (to < length && IsInvisible(characters[static_cast<size_t>(to)])) ++to;
             if (selection)
                 ReplaceSelection({});
             else if (m_caret < length)
@@ -240,13 +241,14 @@ void InputField::ShowText() {
         label->SetMarkup(false);
         label->SetWrap(false);
         label->SetText(text);
-        // What was scrolled may have been longer.
-        if (!m_active) Scroll(0);
+        // If the field isn't active, scroll back to the start: the new text may be too short for the old
+        // scroll position.
+        if (!m_active) ScrollTo(0);
     }
-    ShowCaret();
+    UpdateCaret();
 }
 
-void InputField::Scroll(float shift) {
+void InputField::ScrollTo(float shift) {
     RectangleTransform& place = label->Rectangle();
     place.SetAnchoredPosition(place.AnchoredPosition() + Vector2{shift - m_shift, 0});
     m_shift = shift;
@@ -254,51 +256,52 @@ void InputField::Scroll(float shift) {
 
 void InputField::MakeCaret() {
     SceneObject* holder = label->Owner().Parent();
-    if (m_drawn || !holder) return;
+    if (m_caretGraphic || !holder) return;
     SceneObject* object = SceneObject::Create("Caret", holder, true);
     object->SetLayer(Owner().Layer());
     object->SetSiblingIndex(0);
-    m_drawn = object->AddComponent<Caret>();
-    m_drawn->field = this;
-    m_drawn->raycastTarget = false;
+    m_caretGraphic = object->AddComponent<Caret>();
+    m_caretGraphic->field = this;
+    m_caretGraphic->raycastTarget = false;
 }
 
-void InputField::ShowCaret() {
+void InputField::UpdateCaret() {
     if (!label || !ActiveAndEnabled()) return;
     if (!m_active) {
-        if (m_drawn) m_drawn->Owner().SetActive(false);
+        if (m_caretGraphic) m_caretGraphic->Owner().SetActive(false);
         return;
     }
     MakeCaret();
-    if (!m_drawn) return;
+    if (!m_caretGraphic) return;
     const TextLayout& layout = label->ShownLayout();
-    const float caret = layout.CaretAt(m_caret), anchor = layout.CaretAt(m_anchor);
+    const float caret = layout.CaretX(m_caret), anchor = layout.CaretX(m_anchor);
 
-    // Scrolls the text so that the caret stays in view, and back when there is room again.
+    // Scroll the text so that the caret is visible. But if the text is long enough to fill the field, don't
+    // leave free space at its end.
     RectangleTransform& place = label->Rectangle();
     const engine::Rectangle rect = place.Rect();
     const float width = 3;
     const float lowest = std::min(0.0f, rect.Right() - width - layout.Characters().back().x);
     const float seen = std::clamp(m_shift, rect.x - caret, rect.Right() - width - caret);
-    Scroll(std::clamp(seen, lowest, 0.0f));
+    ScrollTo(std::clamp(seen, lowest, 0.0f));
 
-    RectangleTransform& drawn = m_drawn->Rectangle();
+    RectangleTransform& drawn = m_caretGraphic->Rectangle();
     drawn.SetPivot(place.Pivot());
     drawn.SetAnchors(place.AnchorMin(), place.AnchorMax());
     drawn.SetSizeDelta(place.SizeDelta());
     drawn.SetAnchoredPosition(place.AnchoredPosition());
     const TextLayout::Line& line = layout.Lines().front();
     const bool selection = m_caret != m_anchor;
-    m_drawn->box = {std::min(caret, anchor), line.top - line.height,
-                    selection ? std::abs(caret - anchor) : width, line.height};
-    m_drawn->SetColour(selection ? selectionColour : caretColour);
-    m_drawn->MarkVertices();
-    m_drawn->SetTint(Colour::White());
+    m_caretGraphic->box = {std::min(caret, anchor), line.top - line.height,
+                           selection ? std::abs(caret - anchor) : width, line.height};
+    m_caretGraphic->SetColour(selection ? selectionColour : caretColour);
+    m_caretGraphic->InvalidateMesh();
+    m_caretGraphic->SetTint(Colour::White());
     m_blinkOn = true;
-    m_drawn->Owner().SetActive(true);
+    m_caretGraphic->Owner().SetActive(true);
 }
 
-void InputField::StepCaret() {
+void InputField::BlinkCaret() {
     if (m_toEnd) {
         m_toEnd = false;
         MoveCaret(static_cast<int>(Characters().size()), m_extendToEnd);
@@ -306,7 +309,7 @@ void InputField::StepCaret() {
     const double since = Application::Get().clock.UnscaledTime() - m_lastEdit;
     const bool on =
         caretBlinkRate <= 0 || m_caret != m_anchor || std::fmod(since * caretBlinkRate, 1.0) < 0.5;
-    if (on != m_blinkOn) m_drawn->SetTint(on ? Colour::White() : Colour::Clear());
+    if (on != m_blinkOn) m_caretGraphic->SetTint(on ? Colour::White() : Colour::Clear());
     m_blinkOn = on;
 }
 

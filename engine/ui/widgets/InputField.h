@@ -6,48 +6,52 @@
 
 namespace engine::ui {
 
-/// The keyboard that a touch device shows on the screen.
+/// The on-screen keyboard of a touch device.
 class SystemKeyboard {
 public:
     virtual ~SystemKeyboard() = default;
     virtual void Hide() = 0;
 };
 
-/// One line of text that the user can edit.
+/// A text field with a single line.
 ///
-/// It takes keys while it is active: from a press or ActivateInputField() to a press elsewhere, Escape or
-/// DeactivateInputField(). Text that is wider than the field scrolls along with the caret.
+/// The field receives keys while it's active. A press on the field or ActivateInputField() activates it. A
+/// press elsewhere, Escape or DeactivateInputField() deactivates it. If the text is wider than the field, it
+/// scrolls with the caret.
 class InputField : public Selectable,
                    public ClickHandler,
                    public PotentialDragHandler,
                    public DragHandler,
                    public UpdateSelectedHandler {
 public:
-    /// After every change, typed or not.
+    /// Raised after every change of the text, by the user or by code.
     Event<std::string> onValueChanged;
-    /// Return was pressed.
+    /// Raised when the user presses Return.
     Event<std::string> onSubmit;
 
     const std::string& Text() const { return text; }
     void SetText(const std::string& value);
 
-    /// Blinks a second; 0 keeps the caret on.
+    /// How often the caret blinks per second. With 0, it's always visible.
     float caretBlinkRate = 0.85f;
 
     void ActivateInputField();
     void DeactivateInputField();
     bool Active() const { return m_active; }
-    /// Behind the last character, at the end of this frame; with `extend` the selection grows along.
+    /// Moves the caret to the end of the text when this frame ends. With `extend`, also extends the selection
+    /// up to there.
     void MoveToEnd(bool extend = false);
-    /// In code points. Without a selection both are equal.
+    /// CaretIndex() returns the position of the caret, SelectionAnchor() the other end of the selection, both
+    /// in code points. They're equal if nothing is selected.
     int CaretIndex() const { return m_caret; }
     int SelectionAnchor() const { return m_anchor; }
-    /// Places the caret; `extend` leaves the anchor where it is.
+    /// Moves the caret to `index`. With `extend`, SelectionAnchor() stays where it is, so the text between
+    /// the two is selected. Otherwise, nothing is selected afterwards.
     void MoveCaret(int index, bool extend = false);
-    /// False when the key means nothing to the field.
+    /// Handles a key. Returns false if the field doesn't use it.
     bool ProcessKey(const KeyEvent& key);
 
-    /// The one that is open for this field; none on a desktop.
+    /// Returns the on-screen keyboard that is open for this field; null on a desktop.
     virtual SystemKeyboard* Keyboard() const { return nullptr; }
 
     void OnPointerDown(PointerData& data) override;
@@ -74,21 +78,21 @@ private:
     bool ProcessShortcut(const KeyEvent& key);
     int IndexAt(const PointerData& data) const;
     void ShowText();
-    void Scroll(float shift);
-    void ShowCaret();
+    void ScrollTo(float shift);
+    void UpdateCaret();
     void MakeCaret();
-    void StepCaret();
+    void BlinkCaret();
 
     std::string text;
-    /// Shows the text; lies in an object with a Clip.
+    /// The label that shows the text. One of its parents should have a Clip.
     Ref<TextGraphic> label;
-    /// Shown while the text is empty.
+    /// The object to show while the text is empty.
     Ref<SceneObject> placeholder;
-    Paint caretColour, selectionColour;
+    ThemeColour caretColour, selectionColour;
 
-    Ref<Caret> m_drawn;
+    Ref<Caret> m_caretGraphic;
     int m_caret = 0, m_anchor = 0;
-    float m_shift = 0;  // of the label, which scrolls
+    float m_shift = 0;  // how far the label has scrolled
     bool m_active = false, m_toEnd = false, m_extendToEnd = false, m_blinkOn = true;
     double m_lastEdit = 0;
 };

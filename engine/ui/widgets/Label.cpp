@@ -11,7 +11,7 @@ namespace engine::ui {
 
 namespace {
 
-/// Draws one line below letters that follow each other.
+/// Draws a continuous line below consecutive letters.
 class Underline {
 public:
     Underline(VertexBuilder& builder, float fontSize, float scale)
@@ -28,7 +28,7 @@ public:
         if (m_to <= m_from) return;
         const auto snap = [&](float value) { return std::round(value * m_scale) / m_scale; };
         const float height = std::max(1.0f, std::round(m_fontSize * m_scale / 18)) / m_scale;
-        // In the middle of the atlas's white texels.
+        // Texel (2, 2) is in the middle of the atlas's white area, so the line shows just its colour.
         m_builder.AddQuad(
             {snap(m_from), snap(m_baseline - m_fontSize * 0.15f) - height, snap(m_to) - snap(m_from), height},
             m_colour, {2, 2, 0, 0});
@@ -46,25 +46,25 @@ private:
 void TextGraphic::SetText(std::string value) {
     if (text == value) return;
     text = std::move(value);
-    MarkText();
+    InvalidateText();
 }
 
 void TextGraphic::SetOutline(float width, engine::Colour colour) {
     outlineColour = colour;
     outlineWidth = width;
-    MarkVertices();
+    InvalidateMesh();
 }
 
-void TextGraphic::MarkText() {
+void TextGraphic::InvalidateText() {
     m_stale = true;
     m_measured[0] = m_measured[1] = {};
-    MarkVertices();
-    if (ActiveAndEnabled()) Layout::Mark(Rectangle());
+    InvalidateMesh();
+    if (ActiveAndEnabled()) Layout::Invalidate(Rectangle());
 }
 
-void TextGraphic::MarkVertices() {
+void TextGraphic::InvalidateMesh() {
     OnGeometryChanged.Raise();
-    Graphic::MarkVertices();
+    Graphic::InvalidateMesh();
 }
 
 void TextGraphic::OnResized() {
@@ -82,12 +82,12 @@ TextSettings TextGraphic::Settings(Vector2 extents) const {
             .alignment = alignment,
             .extents = extents,
             .pivot = Rectangle().Pivot(),
-            .keepOutside = !truncate};
+            .keepOverflow = !truncate};
 }
 
 const TextLayout& TextGraphic::ShownLayout() {
     const Vector2 size = Rectangle().Size();
-    // While it is hidden, nobody tells it of a new size.
+    // Compare the size too: a hidden label isn't notified when its size changes.
     if (!m_stale && m_size == size) return m_layout;
     m_layout.Populate(ShownText(), Settings(size));
     m_size = size;
@@ -95,8 +95,9 @@ const TextLayout& TextGraphic::ShownLayout() {
     return m_layout;
 }
 
-SizeWish TextGraphic::Wish(Axis axis) {
-    // Layouts ask often: one answer holds for the text, the other one for a width.
+SizeHint TextGraphic::MeasureSize(Axis axis) {
+    // Cache the results, because layouts ask often. The width depends only on the text, the height also on
+    // the width.
     const bool wide = axis == Axis::Horizontal;
     Measured& known = m_measured[wide ? 0 : 1];
     const float width = wide ? 0 : Rectangle().Size().x;
@@ -106,7 +107,8 @@ SizeWish TextGraphic::Wish(Axis axis) {
         const Vector2 size = m_layout.Measure(ShownText(), settings);
         known = {width, wide ? size.x : size.y};
     }
-    // Lines can be broken elsewhere, but not made lower.
+    // The text has no minimum width, because its lines can be wrapped. Its minimum height is that of all its
+    // lines.
     return {wide ? -1 : known.size, known.size, -1};
 }
 
@@ -117,7 +119,7 @@ Vector2 TextGraphic::SnapToPixel(Vector2 point) const {
     return {std::round(point.x * scale) / scale, std::round(point.y * scale) / scale};
 }
 
-void TextGraphic::Fill(VertexBuilder& builder) {
+void TextGraphic::BuildMesh(VertexBuilder& builder) {
     SetSnapping(true);
     ShownLayout();
     if (outlineWidth > 0) FillGlyphs(builder, outlineWidth);
@@ -126,13 +128,14 @@ void TextGraphic::Fill(VertexBuilder& builder) {
 
 void TextGraphic::FillGlyphs(VertexBuilder& builder, float outline) {
     const float scale = PixelDensity();
-    const engine::Colour own = outline > 0 ? outlineColour.value : Ink();
+    const engine::Colour own = outline > 0 ? outlineColour.value : TextColour();
     uint32_t packed = PackColour(own);
     int span = -1;
     Underline underline(builder, fontSize, scale);
     const Canvas* canvas = GetCanvas();
     const bool inWorld = canvas && canvas->Mode() == CanvasMode::World;
-    // Between the screen's pixels a stroke at the very edge would be lost, and with it all of a thin "一".
+    // On World canvases, the edge of a glyph may lie between two pixels of the screen. A thin stroke there
+    // would be lost: for "一", that's the whole character. So draw one more texel on each side.
     const float edge = inWorld ? 1 : 0;
     GlyphLook look{.pixels = fontSize * scale, .outline = outline * scale};
     for (const TextLayout::Glyph& glyph : m_layout.Glyphs()) {
@@ -140,7 +143,7 @@ void TextGraphic::FillGlyphs(VertexBuilder& builder, float outline) {
             span = glyph.span;
             const TextSpan& part = m_layout.Spans()[glyph.span];
             look.slanted = part.italic;
-            // Marked colours fade with the label.
+            // The label's opacity also applies to colours in the markup.
             const bool marked = part.coloured && outline <= 0;
             packed = PackColour(
                 marked ? engine::Colour{part.colour.r, part.colour.g, part.colour.b, part.colour.a * own.a}
@@ -152,8 +155,9 @@ void TextGraphic::FillGlyphs(VertexBuilder& builder, float outline) {
         else
             underline.End();
         const float quarters = std::round(glyph.position.x * scale * 4);
-        // In the world nothing lies on whole pixels, and a picture for each quarter would only fill the
-        // atlas.
+        // On the screen, the images of glyphs lie on whole pixels, and `phase` moves the glyph within its
+        // image by quarters of a pixel. On World canvases, images don't lie on whole pixels anyway, so four
+        // images for each glyph would only fill the atlas.
         const float pen = inWorld ? quarters / 4 : std::floor(quarters / 4);
         look.phase = static_cast<uint8_t>(quarters - pen * 4);
         const GlyphCell& drawn = Atlas::Shared().Glyph(*glyph.face, glyph.glyph, look);

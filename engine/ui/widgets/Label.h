@@ -9,7 +9,7 @@
 
 namespace engine::ui {
 
-/// The base of both labels: a text in its rectangle.
+/// Base class of all labels. Shows a text in its rectangle.
 class TextGraphic : public Graphic {
 public:
     const std::string& Text() const { return text; }
@@ -23,70 +23,75 @@ public:
     void SetAlignment(TextAlignment value) { Change(alignment, value); }
     bool Wrap() const { return wrap; }
     void SetWrap(bool value) { Change(wrap, value); }
-    /// Whether <b>, <i>, <u> and <color=#RRGGBB> are markup or text.
+    /// Whether <b>, <i>, <u> and <color=#RRGGBB> are used as markup. If false, they're shown as text.
     bool Markup() const { return markup; }
     void SetMarkup(bool value) { Change(markup, value); }
-    /// A line of this width around the letters; 0 for none.
+    /// Width of the outline around the letters; 0 means no outline.
     float OutlineWidth() const { return outlineWidth; }
     void SetOutline(float width, engine::Colour colour);
-    /// None is the client's typeface.
+    /// Sets the fonts. Null means FontFamily::Default().
     void SetFamily(const FontFamily* family) { Change(m_family, family); }
 
-    /// Before the text is laid out anew, for whatever reason.
+    /// Raised before the text is laid out and drawn again, whatever the reason.
     Event<> OnGeometryChanged;
 
-    /// What is shown, as it is laid out now.
+    /// Returns the layout of the shown text. Updates it first if necessary.
     const TextLayout& ShownLayout();
-    /// For laying out any other text the way that this label does, in a rectangle of this size.
+    /// Returns this label's settings, to lay out another text in the same way. `extents` is the size of the
+    /// rectangle for that text.
     TextSettings Settings(Vector2 extents) const;
-    /// Units of a layout to one unit of the rectangle. They are the same here: layouts hold at every scale.
+    /// Returns the factor from units of the rectangle to units of the layout. It's always 1, because a layout
+    /// is valid at every scale.
     float PixelsPerUnit() const { return 1; }
-    /// The nearest point of the rectangle's space that lies on a whole pixel of the screen.
+    /// Returns the position nearest to `point` that lies on a whole pixel of the screen. Both are in the
+    /// space of the label's rectangle. On World canvases, returns `point` itself.
     Vector2 SnapToPixel(Vector2 point) const;
 
-    void MarkVertices() override;
+    void InvalidateMesh() override;
     void OnResized() override;
-    float FinestDensity() const override { return LargestPicture / std::max<float>(fontSize, 1); }
-    SizeWish Wish(Axis axis) override;
+    float MaxPixelDensity() const override { return LargestPicture / std::max<float>(fontSize, 1); }
+    SizeHint MeasureSize(Axis axis) override;
 
     BOOST_DESCRIBE_CLASS(TextGraphic, (Graphic), (OnGeometryChanged), (),
                          (text, fontSize, bold, markup, wrap, truncate, lineSpacing, alignment, outlineWidth,
                           outlineColour))
 
 protected:
-    void Fill(VertexBuilder& builder) override;
+    void BuildMesh(VertexBuilder& builder) override;
     bool UsesAtlas() const override { return true; }
-    /// What is laid out for Text(); a label that understands more markup turns it into ours.
+    /// Returns the text to lay out. Override this to support other markup: convert it to the tags that
+    /// Markup() lists.
     virtual std::string ShownText() const { return text; }
-    /// Of letters that no markup colours.
-    virtual engine::Colour Ink() const { return colour; }
+    /// Returns the colour of all letters that aren't coloured by markup.
+    virtual engine::Colour TextColour() const { return colour; }
 
 private:
     template <typename T>
     void Change(T& field, T value) {
         if (field == value) return;
         field = value;
-        MarkText();
+        InvalidateText();
     }
-    void MarkText();
+    void InvalidateText();
     void FillGlyphs(VertexBuilder& builder, float outline);
 
     std::string text;
     TextSize fontSize;
     bool bold = false, markup = true, wrap = true;
-    /// Leaves out lines that don't fit the height.
+    /// Whether to leave out lines that don't fit into the height.
     bool truncate = false;
     float lineSpacing = 1;
     TextAlignment alignment = TextAlignment::UpperLeft;
     float outlineWidth = 0;
-    Paint outlineColour{engine::Colour::Black()};
+    ThemeColour outlineColour{engine::Colour::Black()};
 
     const FontFamily* m_family = nullptr;
     TextLayout m_layout;
-    /// For which it was laid out.
+    /// Size of the rectangle that `m_layout` was made for.
     Vector2 m_size;
     bool m_stale = true;
-    /// How wide and how high the text wants to be, and for which width of the rectangle.
+    /// Results of MeasureSize(), cached for each axis. `size`: the wanted width or height. `width`: width of
+    /// the rectangle for which `size` was calculated, or 0 for the horizontal axis; NAN if nothing is cached.
     struct Measured {
         float width = NAN, size = 0;
     } m_measured[2];
@@ -97,17 +102,18 @@ public:
     BOOST_DESCRIBE_CLASS(Label, (TextGraphic), (), (), ())
 };
 
-/// A label whose typeface has a colour of its own, so that code may fade and tint it without knowing the
-/// theme: with a white Colour() the letters look as its template wants them. Markup overrules both.
+/// A label whose template sets a base colour, `ink`. The letters get this colour, multiplied by the label's
+/// `colour`. So code can fade or tint the label without knowing its base colour: white leaves that unchanged.
+/// Letters with a colour from markup keep that colour, but fade with the label.
 class RichLabel : public TextGraphic {
 public:
     BOOST_DESCRIBE_CLASS(RichLabel, (TextGraphic), (), (), (ink))
 
 protected:
-    engine::Colour Ink() const override { return colour.value * ink.value; }
+    engine::Colour TextColour() const override { return colour.value * ink.value; }
 
 private:
-    Paint ink;
+    ThemeColour ink;
 };
 
 }  // namespace engine::ui

@@ -9,14 +9,15 @@ namespace engine::ui {
 
 namespace {
 
-/// The largest square in the middle of the picture, made smaller and cut round with a soft edge.
+/// Draws the largest square from the middle of the picture, scaled to `side` pixels and cut to a disc with a
+/// soft edge.
 void DrawRound(const Sprite& picture, int side, std::span<Colour> pixels) {
     const Texture& texture = *picture.texture;
     const Rectangle whole{0, 0, static_cast<float>(texture.Width()), static_cast<float>(texture.Height())};
     const Rectangle part = picture.part.width > 0 ? picture.part : whole;
     const float length = std::min(part.width, part.height);
     const Vector2 corner = part.Centre() - Vector2{length / 2, length / 2};
-    // A few samples along each side of a pixel are enough to keep faces calm.
+    // Up to 4 by 4 samples per pixel are enough to prevent noise in faces.
     const int samples = std::clamp(static_cast<int>(std::ceil(length / static_cast<float>(side))), 1, 4);
     const float step = length / static_cast<float>(side * samples), radius = static_cast<float>(side) / 2;
 
@@ -47,26 +48,28 @@ void DrawRound(const Sprite& picture, int side, std::span<Colour> pixels) {
 
 void Portrait::SetSprite(Asset<engine::ui::Sprite> value) {
     if (sprite == value) return;
-    // Another picture may come to stand where this one stood.
+    // Release the old image in the atlas first. Its key is the old sprite's address, and a later sprite may
+    // get the same address.
     m_cell = nullptr;
     sprite = std::move(value);
-    MarkVertices();
+    InvalidateMesh();
 }
 
-float Portrait::FinestDensity() const {
+float Portrait::MaxPixelDensity() const {
     const Vector2 size = Rectangle().Size();
     return LargestPicture / std::max(std::min(size.x, size.y), 1.0f);
 }
 
-void Portrait::Fill(VertexBuilder& builder) {
+void Portrait::BuildMesh(VertexBuilder& builder) {
     SetSnapping(true);
     const Vector2 size = Rectangle().Size();
     const float units = std::min(size.x, size.y);
     const int side = static_cast<int>(std::lround(units * PixelDensity()));
     if (!sprite || !sprite->texture || side <= 0) return;
-    // The sprite stays where it is for as long as anybody shows it.
+    // The sprite's address can be the key: while any portrait shows this sprite, no other sprite can have the
+    // same address.
     const uint64_t key = reinterpret_cast<uintptr_t>(sprite.Get()) << 12 ^ static_cast<uint64_t>(side);
-    m_cell = Atlas::Shared().Coloured(
+    m_cell = Atlas::Shared().ColourPicture(
         key, side, side, [&](std::span<engine::Colour> pixels) { DrawRound(*sprite, side, pixels); });
     const Vector2 centre = Rectangle().Rect().Centre();
     builder.AddQuad({centre.x - units / 2, centre.y - units / 2, units, units}, PackColour(Colour()),

@@ -6,22 +6,22 @@
 
 namespace engine::ui {
 
-/// A picture of somebody, cut round.
+/// A round picture of a person.
 ///
-/// It is kept in the atlas at the size at which it's shown, so hundreds of them between texts take no more
-/// draws than the texts do. For large pictures use an Image.
+/// The picture is stored in the atlas, at the size at which it's shown. So hundreds of portraits between
+/// texts need no additional draw calls. For large pictures, use an Image.
 class Portrait : public Graphic {
 public:
     const Asset<engine::ui::Sprite>& Sprite() const { return sprite; }
-    /// None shows nothing.
+    /// Sets the picture. Null shows nothing.
     void SetSprite(Asset<engine::ui::Sprite> value);
 
-    float FinestDensity() const override;
+    float MaxPixelDensity() const override;
 
     BOOST_DESCRIBE_CLASS(Portrait, (Graphic), (), (), (sprite))
 
 protected:
-    void Fill(VertexBuilder& builder) override;
+    void BuildMesh(VertexBuilder& builder) override;
     bool UsesAtlas() const override { return true; }
 
 private:

@@ -9,10 +9,12 @@ namespace engine::ui {
 
 namespace {
 
-/// What is left of the speed after a second, and where it counts as none (units a second).
+/// `Glide`: part of the speed that is left after one second. `Standstill`: speed at which the content stops,
+/// in units per second.
 constexpr float Glide = 0.05f, Standstill = 8;
 
-/// How far the content has to move along one axis to cover the view, or to lie at `atEnd` when it is smaller.
+/// Returns how far the content must move along one axis to fill the view. Content that is too small for that
+/// is aligned with the start of the view, or with its end if `atEnd` is true.
 float Correction(float view, float viewSize, float start, float size, bool atEnd) {
     if (size <= viewSize) return atEnd ? view + viewSize - (start + size) : view - start;
     if (start > view) return view - start;
@@ -27,14 +29,15 @@ RectangleTransform* ScrollView::Viewport() const {
 }
 
 engine::Rectangle ScrollView::ContentRectangle() const {
-    // Without turns in between a corner and the scale are enough.
+    // Two corners are enough, because nothing is rotated between the viewport and the content.
     const engine::Rectangle rect = content->Rect();
     const Matrix place = Viewport()->WorldMatrix().Inverse() * content->WorldMatrix();
-    const Vector3 low = place.Point({rect.x, rect.y, 0}), high = place.Point({rect.Right(), rect.Top(), 0});
+    const Vector3 low = place.TransformPoint({rect.x, rect.y, 0}),
+                  high = place.TransformPoint({rect.Right(), rect.Top(), 0});
     return {low.x, low.y, high.x - low.x, high.y - low.y};
 }
 
-void ScrollView::MoveTo(Vector2 position) {
+void ScrollView::MoveContentTo(Vector2 position) {
     const Vector2 before = content->AnchoredPosition();
     if (!horizontal) position.x = before.x;
     if (!vertical) position.y = before.y;
@@ -45,7 +48,7 @@ void ScrollView::MoveTo(Vector2 position) {
     content->SetAnchoredPosition(position);
 }
 
-void ScrollView::Shift(Vector2 by) {
+void ScrollView::ShiftContent(Vector2 by) {
     content->SetAnchoredPosition(content->AnchoredPosition() + by);
     m_start += by;
     m_last += by;
@@ -74,7 +77,7 @@ float ScrollView::VerticalPosition() const {
 void ScrollView::SetVerticalPosition(float position) {
     if (!content || !Viewport()) return;
     const engine::Rectangle view = Viewport()->Rect(), rect = ContentRectangle();
-    // What is lower than the view begins where that does.
+    // If the content is smaller than the view, align it with the top.
     const float wanted = rect.height > view.height ? view.y - position * (rect.height - view.height)
                                                    : view.Top() - rect.height;
     content->SetAnchoredPosition(content->AnchoredPosition() + Vector2{0, wanted - rect.y});
@@ -84,7 +87,7 @@ void ScrollView::OnPotentialDrag(PointerData&) { StopMovement(); }
 
 void ScrollView::OnBeginDrag(PointerData& data) {
     if (data.button != 0 || !content || !Viewport()) return;
-    // The content sticks to the point where it was taken.
+    // Remember the pressed point. It stays under the pointer while the content moves.
     const std::optional<Vector2> point = ScreenToLocal(*Viewport(), data.pressPosition, data.PressCamera());
     if (!point) return;
     m_dragging = true;
@@ -95,7 +98,7 @@ void ScrollView::OnBeginDrag(PointerData& data) {
 void ScrollView::OnDrag(PointerData& data) {
     if (!m_dragging || !content) return;
     const std::optional<Vector2> point = ScreenToLocal(*Viewport(), data.position, data.PressCamera());
-    if (point) MoveTo(m_start + *point - m_grip);
+    if (point) MoveContentTo(m_start + *point - m_grip);
 }
 
 void ScrollView::OnEndDrag(PointerData&) { m_dragging = false; }
@@ -103,12 +106,12 @@ void ScrollView::OnEndDrag(PointerData&) { m_dragging = false; }
 void ScrollView::OnScroll(PointerData& data) {
     if (!content || !Viewport()) return;
     StopMovement();
-    // A wheel has one direction on most mice; a list that only goes sideways takes it too.
+    // Most mice only scroll vertically, so vertical steps also scroll a list that only moves horizontally.
     const Vector2 steps = vertical ? data.scroll : Vector2{data.scroll.x + data.scroll.y, 0};
-    MoveTo(content->AnchoredPosition() + Vector2{steps.x, -steps.y} * wheelStep);
+    MoveContentTo(content->AnchoredPosition() + Vector2{steps.x, -steps.y} * wheelStep);
 }
 
-void ScrollView::PlaceMark() {
+void ScrollView::UpdateScrollBar() {
     if (!mark || !Viewport()) return;
     SceneObject& object = mark->Owner();
     const float view = Viewport()->Rect().height, whole = ContentRectangle().height;
@@ -122,7 +125,7 @@ void ScrollView::PlaceMark() {
 
 void ScrollView::OnAfterFrame() {
     if (!content) return;
-    PlaceMark();
+    UpdateScrollBar();
     const float seconds = Application::Get().clock.UnscaledFrameTime();
     if (seconds <= 0) return;
     if (m_dragging) {
@@ -137,9 +140,9 @@ void ScrollView::OnAfterFrame() {
         return;
     }
     const Vector2 before = content->AnchoredPosition();
-    MoveTo(before + m_velocity * seconds);
+    MoveContentTo(before + m_velocity * seconds);
     m_velocity = m_velocity * std::pow(Glide, seconds);
-    // It has reached an end.
+    // Stop when the content has reached its end.
     if (content->AnchoredPosition() == before) m_velocity = {};
 }
 

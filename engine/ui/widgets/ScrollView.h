@@ -5,11 +5,13 @@
 
 namespace engine::ui {
 
-/// Moves a large content behind a small viewport, by drags and by the wheel.
+/// Scrolls content that is larger than its viewport, by dragging and with the mouse wheel.
 ///
-/// Dragging changes the content's anchored position and keeps the viewport covered; a smaller content stays
-/// at the upper left. The viewport usually carries a Clip. A `mark` below it shows by its anchors how much of
-/// the content's height is in view and where, and only while there is more.
+/// Scrolling changes the anchored position of the content, but never leaves a part of the viewport empty.
+/// Content that is smaller than the viewport stays at the upper left. The viewport usually has a Clip.
+///
+/// `mark` is an optional scroll bar. Its height and position show which part of the content is visible. It's
+/// hidden if the whole content fits.
 class ScrollView : public Component,
                    public PotentialDragHandler,
                    public BeginDragHandler,
@@ -18,24 +20,27 @@ class ScrollView : public Component,
                    public ScrollHandler {
 public:
     bool horizontal = false, vertical = true;
-    /// The content glides on after a quick drag.
+    /// Whether the content keeps moving after a quick drag.
     bool inertia = true;
-    /// Units for a step of the wheel.
+    /// Distance to scroll for each step of the wheel, in units.
     float wheelStep = 90;
 
     RectangleTransform* Content() const { return content.Get(); }
     void SetContent(RectangleTransform* value) { content = value; }
-    /// The own rectangle when none was set.
+    /// Returns the viewport; if none was set, the rectangle of this object.
     RectangleTransform* Viewport() const;
     void SetViewport(RectangleTransform* value) { viewport = value; }
 
     void StopMovement() { m_velocity = {}; }
-    /// Moves the content because it has grown or shrunk before what is in sight. A drag goes on from there.
-    void Shift(Vector2 by);
-    /// 0 shows the content's left end, 1 its right end; 0 when there is nothing to scroll.
+    /// Moves the content by `by`. Call this after something was added or removed before the visible part, so
+    /// that this part stays in place. If the user is dragging, the drag continues from there.
+    void ShiftContent(Vector2 by);
+    /// The horizontal scroll position. 0 shows the left end of the content, 1 its right end. It's 0 if
+    /// there's nothing to scroll.
     float HorizontalPosition() const;
     void SetHorizontalPosition(float position);
-    /// 0 shows the lower end, 1 the upper end.
+    /// The vertical scroll position. 0 shows the lower end of the content, 1 its upper end. It's 0 if there's
+    /// nothing to scroll.
     float VerticalPosition() const;
     void SetVerticalPosition(float position);
 
@@ -50,10 +55,10 @@ public:
                          (content, viewport, mark))
 
 private:
-    /// The content's rectangle in the viewport's space.
+    /// Returns the rectangle of the content in the viewport's space.
     engine::Rectangle ContentRectangle() const;
-    void MoveTo(Vector2 position);
-    void PlaceMark();
+    void MoveContentTo(Vector2 position);
+    void UpdateScrollBar();
 
     Ref<RectangleTransform> content, viewport, mark;
     Vector2 m_grip, m_start, m_last, m_velocity;

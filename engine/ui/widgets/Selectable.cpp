@@ -26,7 +26,7 @@ bool Selectable::IsInteractable() const {
 
 Graphic* Selectable::Target() const { return target.WasSet() ? target.Get() : GetComponent<Graphic>().Get(); }
 
-SelectionState Selectable::CurrentState() const {
+SelectionState Selectable::ComputeState() const {
     if (!IsInteractable()) return SelectionState::Disabled;
     if (m_held > 0) return SelectionState::Pressed;
     if (m_selected) return SelectionState::Selected;
@@ -35,7 +35,7 @@ SelectionState Selectable::CurrentState() const {
 
 void Selectable::RefreshState(bool instant) {
     if (!ActiveAndEnabled()) return;
-    const SelectionState state = CurrentState();
+    const SelectionState state = ComputeState();
     if (state == m_state && !instant) return;
     m_state = state;
     OnStateChanged(state, instant);
@@ -58,7 +58,7 @@ void Selectable::OnStateChanged(SelectionState state, bool instant) {
         graphic->SetTint(to);
         return;
     }
-    m_fade = Tweens::Get().Start(Sequence(graphic).Append(Tween::Over(
+    m_fade = Tweens::Get().Start(Sequence(graphic).Append(Tween::Animate(
         colours.fade, [graphic, from, to](float done) { graphic->SetTint(Lerp(from, to, done)); })));
 }
 

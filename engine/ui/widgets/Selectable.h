@@ -9,24 +9,25 @@ namespace engine::ui {
 
 enum class SelectionState { Normal = 0, Highlighted = 1, Pressed = 2, Selected = 3, Disabled = 4 };
 
-/// Multiplies the colour of a control's graphic while a state holds.
+/// Colours that a control's graphic is multiplied by, one for each state.
 struct StateColours {
-    Paint normal, highlighted{{0.93f, 0.94f, 0.96f, 1}}, pressed{{0.84f, 0.86f, 0.9f, 1}}, selected;
-    Paint disabled{{1, 1, 1, 0.4f}};
-    /// Seconds from one to the next.
+    ThemeColour normal, highlighted{{0.93f, 0.94f, 0.96f, 1}}, pressed{{0.84f, 0.86f, 0.9f, 1}}, selected;
+    ThemeColour disabled{{1, 1, 1, 0.4f}};
+    /// Duration of the change from one colour to the next, in seconds.
     float fade = 0.1f;
 };
 BOOST_DESCRIBE_STRUCT(StateColours, (), (normal, highlighted, pressed, selected, disabled, fade))
 
-/// Takes the place of a control's sprite while a state holds; none leaves it as it is.
+/// The sprite that a control shows in each state. Null means the control's normal sprite.
 struct StateSprites {
     Asset<Sprite> highlighted, pressed, selected, disabled;
 };
 BOOST_DESCRIBE_STRUCT(StateSprites, (), (highlighted, pressed, selected, disabled))
 
-/// The base of everything that can be pressed: it shows whether a pointer is over it, holds it, or may not.
+/// Base class of all controls. It shows whether a pointer is over the control, whether it's pressed, and
+/// whether it's disabled.
 ///
-/// A press selects it, so that keys go there.
+/// A press also selects the control, so that it receives keys.
 class Selectable : public Component,
                    public EnterHandler,
                    public ExitHandler,
@@ -35,13 +36,14 @@ class Selectable : public Component,
                    public SelectHandler,
                    public DeselectHandler {
 public:
-    /// Whether it acts. Apart from Enabled(), which takes it out of the frame altogether.
+    /// Whether the control reacts to the user. If not, it looks disabled. Don't confuse this with Enabled(),
+    /// which turns the component off completely.
     bool Interactable() const { return interactable; }
     void SetInteractable(bool value);
-    /// Also asks the canvas groups above.
+    /// Returns whether this control and all canvas groups above it are interactable.
     bool IsInteractable() const;
 
-    /// What shows the states; none means the graphic beside it.
+    /// The graphic whose colour and sprite show the control's state. By default, the one on the same object.
     Graphic* Target() const;
     void SetTarget(Graphic* graphic) { target = graphic; }
     StateColours colours;
@@ -49,7 +51,8 @@ public:
 
     SelectionState State() const { return m_state; }
     void Select();
-    /// Shows the state that holds now, after a change from outside.
+    /// Updates State() and shows it. Call this when something that the state depends on has changed, such as
+    /// the result of IsInteractable(). With `instant`, the colour doesn't fade.
     void RefreshState(bool instant = false);
 
     void OnPointerEnter(PointerData& data) override;
@@ -64,16 +67,17 @@ public:
 protected:
     void OnJoin() override;
     void OnLeave() override;
-    /// Shows a state. Runs when it changes and when the control is enabled.
+    /// Shows `state` by changing the colour and the sprite of Target(). Called when the state changes, and
+    /// when the control is enabled.
     virtual void OnStateChanged(SelectionState state, bool instant);
-    virtual SelectionState CurrentState() const;
+    virtual SelectionState ComputeState() const;
 
     bool interactable = true;
     Ref<Graphic> target;
 
 private:
     SelectionState m_state = SelectionState::Normal;
-    /// How many pointers are over it, and how many hold it.
+    /// `m_inside`: number of pointers over the control. `m_held`: number of pointers that press it.
     int m_inside = 0, m_held = 0;
     bool m_selected = false;
     TweenHandle m_fade;
@@ -83,7 +87,8 @@ class Button : public Selectable, public ClickHandler {
 public:
     Event<> onClick;
 
-    /// As a click does, unless it may not act. Raise onClick to reach the handlers in any case.
+    /// Does the same as a click: raises onClick if the button is interactable. To call the handlers in any
+    /// case, raise onClick yourself.
     void Press();
 
     void OnPointerClick(PointerData& data) override;
@@ -91,8 +96,8 @@ public:
     BOOST_DESCRIBE_CLASS(Button, (Selectable), (onClick, Press), (), ())
 };
 
-/// Tells whoever listens of presses on its object, without being a control. Assign an event to replace all
-/// listeners.
+/// Raises events when its object is pressed, released or clicked. Unlike a control, it can't be selected and
+/// shows no states. To replace all listeners of one of these events, assign a new event to it.
 class PressTrigger : public Component, public DownHandler, public UpHandler, public ClickHandler {
 public:
     Event<PointerData&> onDown, onUp, onClick;

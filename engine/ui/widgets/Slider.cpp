@@ -31,7 +31,7 @@ void Slider::ShowValue() {
     if (handle) handle->SetAnchors(along(handle->AnchorMin()), along(handle->AnchorMax()));
 }
 
-void Slider::Follow(const PointerData& data, bool jump) {
+void Slider::FollowPointer(const PointerData& data, bool jump) {
     const RectangleTransform* moved = handle ? handle.Get() : fill.Get();
     const SceneObject* holder = moved ? moved->Owner().Parent() : nullptr;
     const RectangleTransform* track = holder ? RectangleTransform::Of(*holder) : nullptr;
@@ -44,7 +44,8 @@ void Slider::Follow(const PointerData& data, bool jump) {
     const float at = axis == Axis::Horizontal ? point->x : point->y;
     if (length <= 0) return;
     if (jump) {
-        // A press on the handle holds it where it was gripped, one beside it brings it there.
+        // If the handle is pressed, it keeps its distance from the pointer. If the track is pressed, the
+        // handle jumps to the pointer.
         m_grip = handle && ScreenPointInside(*handle, data.position, data.PressCamera())
                      ? start + NormalisedValue() * length - at
                      : 0;
@@ -54,11 +55,11 @@ void Slider::Follow(const PointerData& data, bool jump) {
 
 void Slider::OnPointerDown(PointerData& data) {
     Selectable::OnPointerDown(data);
-    if (data.button == 0 && IsInteractable()) Follow(data, true);
+    if (data.button == 0 && IsInteractable()) FollowPointer(data, true);
 }
 
 void Slider::OnDrag(PointerData& data) {
-    if (data.button == 0 && IsInteractable()) Follow(data, false);
+    if (data.button == 0 && IsInteractable()) FollowPointer(data, false);
 }
 
 void Slider::OnJoin() {

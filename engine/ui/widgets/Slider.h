@@ -4,20 +4,20 @@
 
 namespace engine::ui {
 
-/// A value that is dragged along a track.
+/// A control for a number, which the user drags along a track.
 ///
-/// A subclass may add to any of the pointer's events; it calls the slider's own handling first.
+/// Subclasses can override the pointer handlers, but must call the base class first.
 class Slider : public Selectable, public PotentialDragHandler, public DragHandler {
 public:
     Event<float> onValueChanged;
 
     float Value() const { return value; }
-    /// Held within the bounds.
+    /// Sets the value, limited to the range from MinValue() to MaxValue().
     void SetValue(float wanted) { Set(wanted, true); }
     void SetValueWithoutNotify(float wanted) { Set(wanted, false); }
     float MinValue() const { return minValue; }
     float MaxValue() const { return maxValue; }
-    /// 0 to 1 between the bounds.
+    /// Returns the position of the value in its range: 0 for MinValue(), 1 for MaxValue().
     float NormalisedValue() const;
 
     void OnPointerDown(PointerData& data) override;
@@ -33,14 +33,14 @@ protected:
 private:
     void Set(float wanted, bool notify);
     void ShowValue();
-    void Follow(const PointerData& data, bool jump);
+    void FollowPointer(const PointerData& data, bool jump);
 
     float value = 0, minValue = 0, maxValue = 1;
     bool wholeNumbers = false;
     Axis axis = Axis::Horizontal;
-    /// Both lie in the track; the fill ends where the handle stands.
+    /// `handle` stands at the current value, and `fill` ends there. Both are children of the track.
     Ref<RectangleTransform> fill, handle;
-    /// From the pointer to the handle's middle.
+    /// Distance from the pointer to the middle of the handle, which stays the same during a drag.
     float m_grip = 0;
 };
 

@@ -6,15 +6,16 @@ namespace engine::ui {
 
 void Toggle::Set(bool on, bool notify) {
     if (isOn == on) return;
-    // Of a group that wants one on, only another one's turning on takes this one's place.
+    // If the group doesn't allow all toggles to be off, SetIsOn(false) has no effect: this toggle turns off
+    // when another one turns on.
     if (!on && notify && group && !group->allowSwitchOff && ActiveAndEnabled()) return;
     isOn = on;
-    ShowMark();
+    UpdateMark();
     if (on && group) {
         for (const Ref<Toggle>& other : std::vector(group->m_toggles)) {
             if (!other || other == this || !other->isOn) continue;
             other->isOn = false;
-            other->ShowMark();
+            other->UpdateMark();
             if (notify) other->onValueChanged.Raise(false);
         }
     }
@@ -25,7 +26,7 @@ void Toggle::Flip() {
     if (ActiveAndEnabled() && IsInteractable()) SetIsOn(!isOn);
 }
 
-void Toggle::ShowMark() {
+void Toggle::UpdateMark() {
     if (mark) mark->SetActive(isOn);
 }
 
@@ -41,7 +42,7 @@ void Toggle::OnPointerClick(PointerData& data) {
 
 void Toggle::OnJoin() {
     Selectable::OnJoin();
-    ShowMark();
+    UpdateMark();
     if (group) group->m_toggles.push_back(this);
 }
 

@@ -9,12 +9,13 @@ class ToggleGroup;
 /// A switch that is on or off.
 class Toggle : public Selectable, public ClickHandler {
 public:
-    /// After the state changed, whoever changed it.
+    /// Raised after the state has changed, by the user or by code.
     Event<bool> onValueChanged;
 
     bool IsOn() const { return isOn; }
     void SetIsOn(bool on) { Set(on, true); }
-    /// Tells neither the listeners nor those of others in the group.
+    /// Like SetIsOn(), but doesn't raise onValueChanged, neither here nor for the other toggles of the group.
+    /// Can also turn this toggle off if the group doesn't allow all toggles to be off.
     void SetIsOnWithoutNotify(bool on) { Set(on, false); }
     ToggleGroup* Group() const { return group.Get(); }
     void SetGroup(ToggleGroup* value);
@@ -32,10 +33,10 @@ private:
 
     void Set(bool on, bool notify);
     void Flip();
-    void ShowMark();
+    void UpdateMark();
 
     bool isOn = false;
-    /// Shown while it is on.
+    /// The object to show while the toggle is on.
     Ref<SceneObject> mark;
     Ref<ToggleGroup> group;
 };
@@ -43,7 +44,8 @@ private:
 /// Keeps at most one of its toggles on.
 class ToggleGroup : public Component {
 public:
-    /// A click on the one that is on turns it off.
+    /// Whether a click on the toggle that is on turns it off. Otherwise, it stays on until another one is
+    /// turned on.
     bool allowSwitchOff = false;
 
     BOOST_DESCRIBE_CLASS(ToggleGroup, (Component), (allowSwitchOff), (), ())

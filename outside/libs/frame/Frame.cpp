@@ -8,8 +8,8 @@
 #include <nlohmann/json.hpp>
 #include <vector>
 
-#include "outside/libs/include/qelb_door.h"
 #include "outside/libs/include/qelb_frame.h"
+#include "outside/libs/include/qelb_test.h"
 
 namespace {
 
@@ -41,7 +41,7 @@ void Post(std::function<void()> delivery) {
     TheState().queue.push_back(std::move(delivery));
 }
 
-void* HandOut(const std::optional<std::string>& bytes) {
+void* NewBuffer(const std::optional<std::string>& bytes) {
     if (!bytes) return nullptr;
     void* buffer = std::malloc(bytes->size() + 1);
     std::memcpy(buffer, bytes->c_str(), bytes->size() + 1);
@@ -63,7 +63,7 @@ std::string Option(const std::string& name) {
 void Log(int level, const std::string& line) {
     Post([level, line] {
         if (const frame_log_cb log = TheState().log)
-            log(level, HandOut(line), static_cast<int32_t>(line.size()));
+            log(level, NewBuffer(line), static_cast<int32_t>(line.size()));
     });
 }
 
@@ -94,7 +94,8 @@ void frame_init(const char* options, frame_init_cb cb) {
 
 void frame_update(void) {
     State& state = TheState();
-    // A callback that pumps must not nest deliveries.
+    // If a callback of this function calls frame_update() again, return at once: callbacks never run inside
+    // each other.
     if (state.delivering) return;
     std::vector<std::function<void()>> due;
     {
@@ -114,7 +115,7 @@ void frame_uninit(void) {
 
 void frame_memory_free(void* buffer) { qelb::Release(buffer); }
 
-// Nobody here judges the risk.
+// Ignores the data, which help a server to detect fraud: the local server doesn't do that.
 void frame_set_risk(const char*) {}
 
 void frame_set_log_callback(frame_log_cb cb) { TheState().log = cb; }

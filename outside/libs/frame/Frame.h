@@ -4,21 +4,22 @@
 #include <optional>
 #include <string>
 
-/// What the other libraries use of this one.
+/// Functions of this library for the other native libraries, qelb_world and qelb_rtc.
 namespace qelb {
 
-/// Runs `delivery` on the pumping thread, from inside a later frame_update. From any thread.
+/// Queues `delivery`, which runs inside the next frame_update(). May be called on any thread.
 void Post(std::function<void()> delivery);
 
-/// A buffer with a copy of the bytes, which the receiver releases. None gives null, an empty text a buffer of
-/// length 0.
-void* HandOut(const std::optional<std::string>& bytes);
+/// Copies the bytes into a new buffer, which the receiver must release. Returns null for `std::nullopt`, and
+/// a buffer of length 0 for an empty string.
+void* NewBuffer(const std::optional<std::string>& bytes);
 void Release(void* buffer);
 
-/// One of the texts that frame_init was given; empty when absent.
+/// Returns one of the strings that were passed to frame_init(), or an empty string if it's missing.
 std::string Option(const std::string& name);
 
-/// To the host's log callback, levels as there. No secrets.
+/// Passes a line to the client's log callback. `level`: from 0 (debug) to 3 (error), as for frame_log_cb.
+/// Don't log secrets.
 void Log(int level, const std::string& line);
 
 }  // namespace qelb

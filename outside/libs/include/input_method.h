@@ -2,17 +2,17 @@
 #define INPUT_METHOD_H
 
 /*
- * libinput_method: turns pinyin into Chinese words. Texts are NUL-terminated UTF-8; those that come back
- * belong to the library and are good until its next call. One thread at a time.
+ * libinput_method: converts pinyin to Chinese words. Strings are NUL-terminated UTF-8. Returned strings
+ * belong to the library and are valid until its next call. Call the library from one thread at a time.
  *
- * A session is opened, and then each round of commands is followed by get_result():
+ * Open a session first. Then send some commands, and call get_result() to see their effect:
  *
  *     cmd_click_clear, cmd_change_mode("py26"), cmd_click_codes("nihao"), cmd_click_more
  *         {"status":"0","codes":"nihao","pinyin":"ni'hao","cand_count":2,"cands":["你好","拟好"]}
  *     cmd_click_cand_by_str("你好")
  *         {"status":"0","codes":"","pinyin":"","cand_count":1,"cands":["吗"]}
  *
- * "codes" are the letters that every candidate uses up.
+ * "codes" are the letters typed so far. Every candidate stands for all of them.
  */
 
 #include <stdint.h>
@@ -21,27 +21,27 @@
 extern "C" {
 #endif
 
-/* 0, or another number when the folder's dictionary is incomplete or damaged. */
+/* Returns 0 on success, or another number if the dictionary in `folder` is incomplete or damaged. */
 int32_t session_open(const char* folder);
 void session_close(void);
 
 void cmd_click_clear(void);
-/* "py26": letters of a full keyboard. No other mode finds anything. */
+/* Sets the keyboard. "py26" is pinyin on a full keyboard; other modes find no words. */
 void cmd_change_mode(const char* mode);
-/* More letters behind those that are there. */
+/* Adds letters after those typed so far. */
 void cmd_click_codes(const char* letters);
 void cmd_click_backspace(void);
-/* All candidates instead of the first few. */
+/* Makes get_result() return all candidates instead of the first few. */
 void cmd_click_more(void);
-/* Chooses a word; the candidates are then those that may follow it. */
+/* The next two functions choose a word. After that, the candidates are words that may follow it. */
 void cmd_click_cand(int32_t index);
 void cmd_click_cand_by_str(const char* word);
-/* Leaves the candidates that begin as this one does. */
+/* The next two functions keep only the candidates that begin with the given one, or with `beginning`. */
 void cmd_click_filter(int32_t index);
 void cmd_click_filter_by_str(const char* beginning);
 
 const char* get_result(void);
-/* {"cmd":"cmd_click_more"}: what was called last. */
+/* Returns the last command, for example {"cmd":"cmd_click_more"}. */
 const char* get_last_cmd_json(void);
 
 #ifdef __cplusplus

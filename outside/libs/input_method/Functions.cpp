@@ -8,23 +8,23 @@
 #include "outside/libs/include/input_method.h"
 #include "outside/libs/input_method/Pinyin.h"
 
-// The words come from the system's own dictionary. The five files of the session's folder only stand for one:
-// each has to hold its own name.
+// The words come from the system's own pinyin dictionary, not from the five files that session_open() looks
+// for. Those are only placeholders: session_open() checks that each file contains its own name.
 
 namespace {
 
-using input_method::Joined;
+using input_method::JoinWords;
 using input_method::Words;
 
 constexpr const char* DictionaryFiles[] = {"cz5down.bin", "en5.bin", "fanti3.bin", "iec3dict.bin",
                                            "py3transprob.bin"};
-/// Without cmd_click_more().
+/// Number of candidates in a result, until cmd_click_more() asks for all of them.
 constexpr size_t FirstFew = 8;
 
 struct Session {
     input_method::Pinyin pinyin;
     std::string mode, letters;
-    std::string parted;
+    std::string syllables;
     std::vector<Words> candidates;
     bool all = false;
 };
@@ -32,13 +32,13 @@ struct Session {
 std::unique_ptr<Session> g_session;
 std::string g_result, g_command;
 
-bool Whole(const std::string& folder, const std::string& name) {
+bool IsIntact(const std::string& folder, const std::string& name) {
     std::ifstream file(folder + "/" + name, std::ios::binary);
     const std::string text(std::istreambuf_iterator<char>(file), {});
     return text == "dictionary " + name + "\n";
 }
 
-/// Runs `command` when a session is open. No error leaves the library; it only finds nothing.
+/// Runs `command` if a session is open. Clears the candidates if the command throws an exception.
 template <typename Command>
 void Run(const char* name, Command&& command) {
     g_command = name;
@@ -50,26 +50,26 @@ void Run(const char* name, Command&& command) {
     }
 }
 
-void Convert(Session& session) {
+void UpdateCandidates(Session& session) {
     session.candidates.clear();
-    session.parted.clear();
+    session.syllables.clear();
     if (session.mode != "py26" || session.letters.empty()) return;
     session.candidates = session.pinyin.Convert(session.letters);
-    session.parted = session.pinyin.Parted();
+    session.syllables = session.pinyin.Syllables();
 }
 
 void Choose(Session& session, Words words) {
     session.letters.clear();
-    session.parted.clear();
-    session.candidates = session.pinyin.Follow(words);
+    session.syllables.clear();
+    session.candidates = session.pinyin.PredictNext(words);
 }
 
 void Filter(Session& session, const std::string& beginning) {
     std::erase_if(session.candidates,
-                  [&](const Words& words) { return !Joined(words).starts_with(beginning); });
+                  [&](const Words& words) { return !JoinWords(words).starts_with(beginning); });
 }
 
-std::string Text(const char* text) { return text ? text : ""; }
+std::string TextOrEmpty(const char* text) { return text ? text : ""; }
 
 }  // namespace
 
@@ -78,7 +78,7 @@ extern "C" {
 int32_t session_open(const char* folder) {
     session_close();
     for (const char* name : DictionaryFiles) {
-        if (!Whole(Text(folder), name)) return 1;
+        if (!IsIntact(TextOrEmpty(folder), name)) return 1;
     }
     try {
         g_session = std::make_unique<Session>();
@@ -94,28 +94,28 @@ void cmd_click_clear(void) {
     Run("cmd_click_clear", [](Session& session) {
         session.letters.clear();
         session.all = false;
-        Convert(session);
+        UpdateCandidates(session);
     });
 }
 
 void cmd_change_mode(const char* mode) {
     Run("cmd_change_mode", [&](Session& session) {
-        session.mode = Text(mode);
-        Convert(session);
+        session.mode = TextOrEmpty(mode);
+        UpdateCandidates(session);
     });
 }
 
 void cmd_click_codes(const char* letters) {
     Run("cmd_click_codes", [&](Session& session) {
-        session.letters += Text(letters);
-        Convert(session);
+        session.letters += TextOrEmpty(letters);
+        UpdateCandidates(session);
     });
 }
 
 void cmd_click_backspace(void) {
     Run("cmd_click_backspace", [](Session& session) {
         if (!session.letters.empty()) session.letters.pop_back();
-        Convert(session);
+        UpdateCandidates(session);
     });
 }
 
@@ -129,18 +129,19 @@ void cmd_click_cand(int32_t index) {
 
 void cmd_click_cand_by_str(const char* word) {
     Run("cmd_click_cand_by_str", [&](Session& session) {
-        const std::string text = Text(word);
-        const auto chosen = std::ranges::find(session.candidates, text, Joined);
+        const std::string text = TextOrEmpty(word);
+        const auto chosen = std::ranges::find(session.candidates, text, JoinWords);
         Choose(session, chosen == session.candidates.end() ? Words{text} : *chosen);
     });
 }
 
 void cmd_click_filter(int32_t index) {
-    Run("cmd_click_filter", [&](Session& session) { Filter(session, Joined(session.candidates.at(index))); });
+    Run("cmd_click_filter",
+        [&](Session& session) { Filter(session, JoinWords(session.candidates.at(index))); });
 }
 
 void cmd_click_filter_by_str(const char* beginning) {
-    Run("cmd_click_filter_by_str", [&](Session& session) { Filter(session, Text(beginning)); });
+    Run("cmd_click_filter_by_str", [&](Session& session) { Filter(session, TextOrEmpty(beginning)); });
 }
 
 const char* get_result(void) {
@@ -150,11 +151,11 @@ const char* get_result(void) {
     auto words = nlohmann::json::array();
     for (const Words& candidate : g_session->candidates) {
         if (words.size() == most) break;
-        words.push_back(Joined(candidate));
+        words.push_back(JoinWords(candidate));
     }
     const nlohmann::ordered_json result = {{"status", "0"},
                                            {"codes", g_session->letters},
-                                           {"pinyin", g_session->parted},
+                                           {"pinyin", g_session->syllables},
                                            {"cand_count", words.size()},
                                            {"cands", words}};
     g_result = result.dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);

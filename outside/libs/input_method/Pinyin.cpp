@@ -9,43 +9,44 @@ namespace input_method {
 
 namespace {
 
-// A row of initials ("zbsknnht") has so many readings that the engine's own limits take several frames for
-// it.
+// Search limits, tighter than the engine's defaults. With the defaults, the search would take several frames
+// for a row of initials such as "zbsknnht", which can be read in very many ways.
 constexpr size_t Sentences = 4, Beam = 8, Frame = 12;
-/// A single letter stands for thousands of words.
+/// `MostWords`: the most candidates for an input, since a single letter stands for thousands of words.
+/// `MostFollowers`: the most suggestions after a chosen word.
 constexpr size_t MostWords = 480;
 constexpr size_t MostFollowers = 48;
 
-std::unique_ptr<libime::PinyinDictionary> Dictionary() {
+std::unique_ptr<libime::PinyinDictionary> LoadDictionary() {
     auto dictionary = std::make_unique<libime::PinyinDictionary>();
     dictionary->load(libime::PinyinDictionary::SystemDict, LIBIME_DATA "/sc.dict",
                      libime::PinyinDictFormat::Binary);
     return dictionary;
 }
 
-std::unique_ptr<libime::UserLanguageModel> Language() {
+std::unique_ptr<libime::UserLanguageModel> LoadLanguageModel() {
     return std::make_unique<libime::UserLanguageModel>(
         libime::DefaultLanguageModelResolver::instance().languageModelFileForLanguage("zh_CN"));
 }
 
 }  // namespace
 
-std::string Joined(const Words& words) {
+std::string JoinWords(const Words& words) {
     std::string text;
     for (const std::string& word : words) text += word;
     return text;
 }
 
-Pinyin::Pinyin() : m_engine(Dictionary(), Language()) {
+Pinyin::Pinyin() : m_engine(LoadDictionary(), LoadLanguageModel()) {
     m_engine.setNBest(Sentences);
     m_engine.setBeamSize(Beam);
     m_engine.setFrameSize(Frame);
     m_engine.setPreeditMode(libime::PinyinPreeditMode::RawText);
     m_context.emplace(&m_engine);
     m_prediction.setUserLanguageModel(m_engine.model());
-    // The first time, each of them reads its part of the files.
+    // Convert every letter once now, because the engine reads a letter's data from disk when it's first used.
     for (char letter = 'a'; letter <= 'z'; ++letter) Convert({letter});
-    Follow({"我们"});
+    PredictNext({"我们"});
 }
 
 std::vector<Words> Pinyin::Convert(const std::string& letters) {
@@ -53,7 +54,8 @@ std::vector<Words> Pinyin::Convert(const std::string& letters) {
         m_context->clear();
         return {};
     }
-    // Only the letters that differ cost much, and a user types one at a time.
+    // Change only the letters that differ from the last conversion, because the engine needs time for each of
+    // them. Usually, the user has just typed one more letter.
     const std::string& before = m_context->userInput();
     const size_t same = std::ranges::mismatch(before, letters).in1 - before.begin();
     if (same < before.size()) m_context->erase(same, before.size());
@@ -69,7 +71,7 @@ std::vector<Words> Pinyin::Convert(const std::string& letters) {
     return found;
 }
 
-std::string Pinyin::Parted() const {
+std::string Pinyin::Syllables() const {
     std::string text = m_context->preedit();
     for (char& letter : text) {
         if (letter == ' ') letter = '\'';
@@ -77,8 +79,9 @@ std::string Pinyin::Parted() const {
     return text;
 }
 
-std::vector<Words> Pinyin::Follow(const Words& words) {
-    // A state points to the nodes of its words. Left to itself, the library moves them while it adds more.
+std::vector<Words> Pinyin::PredictNext(const Words& words) {
+    // Reserve the memory first, so that the nodes never move: `state` keeps pointers to them. Don't call the
+    // engine's predict(sentence) instead, since it lets them move.
     std::vector<libime::WordNode> nodes;
     nodes.reserve(words.size());
     const libime::UserLanguageModel& model = *m_engine.model();

@@ -10,22 +10,22 @@
 
 namespace input_method {
 
-/// A word or a whole sentence, as the words that it is made of.
+/// The words of a candidate, which may be a single word or a whole sentence.
 using Words = std::vector<std::string>;
-std::string Joined(const Words& words);
+std::string JoinWords(const Words& words);
 
-/// Chinese for pinyin, and words that may follow, both the likeliest first.
+/// Converts pinyin to Chinese, and finds words that may follow. The most likely results come first.
 class Pinyin {
 public:
-    /// Reads all data, so that no letter waits for it. Throws when there is none.
+    /// Loads all data now, so that no input has to wait for it. Throws an exception if there is no data.
     Pinyin();
 
-    /// Only what uses all letters.
+    /// Returns the candidates that use all `letters`, not only the first ones.
     std::vector<Words> Convert(const std::string& letters);
-    /// The letters of the last conversion, parted: "ni'hao".
-    std::string Parted() const;
+    /// Returns the letters of the last conversion, split into syllables, such as "ni'hao".
+    std::string Syllables() const;
 
-    std::vector<Words> Follow(const Words& words);
+    std::vector<Words> PredictNext(const Words& words);
 
 private:
     libime::PinyinIME m_engine;

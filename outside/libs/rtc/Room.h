@@ -10,26 +10,29 @@
 #include <vector>
 
 #include "outside/libs/include/qelb_rtc.h"
-#include "outside/libs/rtc/Entrance.h"
-#include "outside/libs/rtc/Frames.h"
-#include "outside/libs/rtc/Speech.h"
-#include "outside/libs/rtc/Studio.h"
+#include "outside/libs/rtc/AudioThread.h"
+#include "outside/libs/rtc/FramePool.h"
+#include "outside/libs/rtc/RoomConnection.h"
 #include "outside/libs/rtc/Voice.h"
+#include "outside/libs/rtc/VoiceEncoder.h"
 
-/// One of the library's rooms: the line to it, and all that is heard from there.
+/// The client's side of a voice room on the server: the connection to the room, and everything that is heard
+/// from there.
 ///
-/// The first half is used on the pumping thread and leaves the work to the studio's.
+/// Call the functions above the line "On the audio thread" on the thread that calls frame_update(), unless
+/// their comment says otherwise. They only queue work for the audio thread.
 class Room {
 public:
-    /// Whose sounds one hears there.
+    /// Which sounds the user hears in a room.
     enum class Hears {
-        /// Those that were subscribed.
+        /// Only the voices of subscribed users.
         Chosen,
         All,
-        /// Sounds that the server describes with their places in the space.
+        /// Sounds that the server describes, with their positions in the space.
         Described
     };
-    Room(Hears hears, Studio& studio, Frames& frames) : m_hears(hears), m_studio(studio), m_frames(frames) {}
+    Room(Hears hears, AudioThread& audioThread, FramePool& frames)
+        : m_hears(hears), m_audioThread(audioThread), m_frames(frames) {}
 
     template <typename Callback>
     struct Listener {
@@ -38,80 +41,87 @@ public:
     };
     Listener<rtc_event_cb> events;
     Listener<rtc_message_cb> messages;
-    /// By user.
-    std::map<uint64_t, Listener<rtc_video_cb>> pictures;
+    /// The callbacks for video frames, by user.
+    std::map<uint64_t, Listener<rtc_video_cb>> videoListeners;
 
     void Start(const char* token, const char* name, uint64_t role);
     void Stop();
     void Subscribe(uint64_t user, const Placing& placing);
-    /// Nothing for somebody who isn't subscribed.
-    void Update(uint64_t user, const Placing& placing);
+    /// Updates the position and volume of a user. Does nothing if the user isn't subscribed.
+    void UpdatePlacing(uint64_t user, const Placing& placing);
     void Unsubscribe(uint64_t user);
-    /// 1 is as it was sent.
+    /// Sets the volume of a user's voice. 1 is the original volume.
     void SetLoudness(uint64_t user, float loudness);
     void SetMuted(bool muted);
-    /// Another way to silence it, with a longer fade.
+    /// Turns the room's sound on or off, with a slower fade than SetMuted().
     void SetEnabled(bool enabled);
-    /// Where the listener is in the space, and by how many degrees it looks farther to the right than
-    /// OpenAL's.
-    void Listen(const std::array<float, 3>& place, float turn);
-    Speech speech;
+    /// Sets the listener's position in the space. `turn`: direction in which the listener looks, in degrees
+    /// to the right of the direction of OpenAL's own listener.
+    void SetListenerPose(const std::array<float, 3>& place, float turn);
+    VoiceEncoder encoder;
 
-    /// What delivers the picture. It comes back by itself when nobody takes it.
-    std::function<void()> Hand(uint64_t user, int width, int height, std::string_view planes);
+    /// Returns a function that passes the video frame to the callback for `user` in `videoListeners`, or
+    /// releases the frame if there is no such callback. May be called on any thread. The returned function
+    /// must run on the thread that calls frame_update().
+    std::function<void()> FrameDelivery(uint64_t user, int width, int height, std::string_view planes);
 
-    // --- The studio's thread
+    // --- On the audio thread
 
-    /// All at once.
+    /// Leaves the room and removes all sounds, without fading.
     void Clear();
-    /// False when nothing is left to do.
-    bool Step(float seconds, ALCcontext* context);
+    /// Handles received messages, sends the user's speech and updates all sounds. `seconds`: time since the
+    /// last step. Returns false if there is nothing left to do.
+    bool Update(float seconds, ALCcontext* context);
 
 private:
     struct Sound {
-        /// Without the whole room's muting.
+        /// Position and volume, before the room's muting is applied.
         Placing placing;
         float loudness = 1;
-        /// Otherwise it fades, and is forgotten then.
+        /// If false, the sound fades out and is removed.
         bool wanted = true;
         std::unique_ptr<Voice> voice = std::make_unique<Voice>();
-        /// Seconds since its last packet.
+        /// Seconds since the last packet with this sound.
         float silence = 0;
-        /// Of one that the server describes.
+        /// The next three fields are for sounds that the server describes. `nearDistance`: distance in metres
+        /// up to which the sound has its full volume.
         std::array<float, 3> place{};
         float nearDistance = 1, volume = 1;
     };
 
-    /// Runs it on the pumping thread, unless the room was left before.
-    void Report(std::function<void()> delivery);
-    /// On the line's thread. Dropped when the studio is too far behind.
-    void Take(std::string& message);
-    void Receive(std::string& message);
-    /// Somebody speaks whom nobody had to subscribe.
-    void Welcome(uint64_t user);
-    void Read(const nlohmann::json& head);
+    /// Runs `delivery` in the next frame_update(), unless the room has been left by then.
+    void PostDelivery(std::function<void()> delivery);
+    /// Queues a message for the audio thread, or drops it if too many are waiting. Called on the connection's
+    /// thread.
+    void QueueMessage(std::string& message);
+    void HandleMessage(std::string& message);
+    /// Starts to play the voice of a user who has begun to speak. Only for rooms in which all users are
+    /// heard.
+    void AddSpeaker(uint64_t user);
+    void HandleJson(const nlohmann::json& head);
     void DeliverEvent(int type, uint64_t data) const;
     void DeliverMessage(const std::string& text) const;
     void Describe(const nlohmann::json& sounds);
-    /// Tells the server whom one hears.
-    void Choose();
-    void Aim(Sound& sound, float seconds) const;
-    void Place(Sound& sound) const;
+    /// Tells the server which users the client wants to hear.
+    void SendSubscriptions();
+    void FadeToTarget(Sound& sound, float seconds) const;
+    void PositionSound(Sound& sound) const;
 
     const Hears m_hears;
-    Studio& m_studio;
-    Frames& m_frames;
-    /// On the pumping thread: counts up with each start and stop.
+    AudioThread& m_audioThread;
+    FramePool& m_frames;
+    /// Number that changes with each start and stop. Deliveries that carry an earlier number are dropped. Use
+    /// this only on the thread that calls frame_update().
     uint64_t m_session = 0;
 
     std::mutex m_mutex;
     std::vector<std::string> m_arrived;
     size_t m_arrivedBytes = 0;
 
-    std::unique_ptr<Entrance> m_entrance;
+    std::unique_ptr<RoomConnection> m_connection;
     uint64_t m_joinedSession = 0;
     bool m_joined = false, m_muted = false;
-    /// Described sounds wait for it.
+    /// Described sounds are off until SetEnabled(true).
     bool m_enabled = m_hears != Hears::Described;
     std::map<uint64_t, Sound> m_sounds;
     std::array<float, 3> m_ears{};

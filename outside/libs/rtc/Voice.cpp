@@ -8,15 +8,19 @@
 namespace {
 
 constexpr ALsizei Buffers = 20;
-/// OpenAL makes nothing louder than it is, so the samples are, and everything else is turned down.
+/// OpenAL can only make sounds quieter. So the samples are amplified by this factor, and the source's volume
+/// is divided by it.
 constexpr float Headroom = 4;
-/// In which a voice comes up after a pause.
+/// Length of the fade-in after a pause, in samples.
 constexpr int RiseSamples = 240;
-/// How much more than the mixer takes at once should wait; with less than half of it, a packet is made up.
+/// `Spare`: samples that should wait in the queue besides those that the mixer takes at once. If less than
+/// half of them are left, the decoder makes up a packet. `LongestStride`: upper limit for `m_mixerSamples`.
 constexpr int Spare = 960, LongestStride = 9600;
-/// By which each of those is quieter than the one before.
+/// The decoder makes up packets in place of missing ones. Each of them is quieter than the one before by this
+/// part of the full volume.
 constexpr float FadeStep = 0.34f;
-/// The width of a voice that is one step away.
+/// Radius of the OpenAL source, whose distance from the listener is at most 1. Because of the radius, the
+/// sound's direction is less distinct the closer the source is.
 constexpr float Radius = 0.2f;
 constexpr float Inaudible = 0.001f;
 
@@ -27,8 +31,8 @@ Placing Placing::Turned(float angle) const {
     return {x * across + z * along, y, z * across - x * along, loudness};
 }
 
-float Heading() {
-    // The look, then the top of the head; z points back.
+float ListenerHeading() {
+    // The listener's forward and up vectors. OpenAL's z axis points backwards.
     ALfloat orientation[6] = {0, 0, -1};
     alGetListenerfv(AL_ORIENTATION, orientation);
     return std::atan2(orientation[0], -orientation[2]);
@@ -46,13 +50,13 @@ Voice::~Voice() {
 
 void Voice::Glide(const Placing& target, float seconds) {
     m_target = target;
-    m_pace = seconds;
+    m_glideSeconds = seconds;
     if (m_placed) return;
     m_placed = true;
     m_now = {target.x, target.y, target.z, 0};
 }
 
-bool Voice::Silent() const { return m_target.loudness == 0 && m_now.loudness < Inaudible; }
+bool Voice::IsSilent() const { return m_target.loudness == 0 && m_now.loudness < Inaudible; }
 
 void Voice::Open() {
     alGenSources(1, &m_source);
@@ -73,11 +77,11 @@ void Voice::Play(std::string_view packet) {
     const int samples =
         opus_decode_float(m_decoder.get(), reinterpret_cast<const unsigned char*>(packet.data()),
                           static_cast<opus_int32>(packet.size()), m_samples.data(), Longest, 0);
-    if (samples > 0) Queue(samples, 1);
+    if (samples > 0) QueueSamples(samples, 1);
 }
 
-void Voice::Queue(int samples, float level) {
-    Collect();
+void Voice::QueueSamples(int samples, float level) {
+    ReclaimBuffers();
     if (m_free.empty()) return;
     const int ramp = level > m_level ? std::min(RiseSamples, samples) : samples;
     for (int i = 0; i < samples; ++i) {
@@ -92,12 +96,12 @@ void Voice::Queue(int samples, float level) {
     alSourceQueueBuffers(m_source, 1, &buffer);
     m_queued += samples;
     m_total += samples;
-    if (m_playing || m_queued < m_stride + 2 * Spare) return;
+    if (m_playing || m_queued < m_mixerSamples + 2 * Spare) return;
     alSourcePlay(m_source);
     m_playing = true;
 }
 
-void Voice::Collect() {
+void Voice::ReclaimBuffers() {
     ALint state = 0, played = 0;
     alGetSourcei(m_source, AL_SOURCE_STATE, &state);
     alGetSourcei(m_source, AL_BUFFERS_PROCESSED, &played);
@@ -111,57 +115,58 @@ void Voice::Collect() {
     }
     if (!m_playing || state == AL_PLAYING) return;
     m_playing = false;
-    // In the middle of speech, so more has to wait next time.
-    if (m_level > 0) m_stride = std::min(m_stride + Spare, LongestStride);
+    // Let more samples wait next time if the queue ran empty in the middle of speech.
+    if (m_level > 0) m_mixerSamples = std::min(m_mixerSamples + Spare, LongestStride);
     m_level = 0;
     m_played = m_total;
-    // What is queued from here on hasn't been played.
+    // Rewind the source, or OpenAL would treat the next buffers as already played.
     alSourceRewind(m_source);
 }
 
-int Voice::Waiting() const {
+int Voice::WaitingSamples() const {
     ALint offset = 0;
     alGetSourcei(m_source, AL_SAMPLE_OFFSET, &offset);
     return m_queued - offset;
 }
 
-void Voice::Step(float seconds, ALCcontext* context) {
+void Voice::Update(float seconds, ALCcontext* context) {
     if (context != m_context) {
-        // What belonged to the other one has gone with it.
+        // The old context is gone, together with its source and buffers. So only forget them.
         m_context = context;
         m_source = 0;
         m_buffers.clear();
     }
-    const float part = 1 - std::exp(-seconds / m_pace);
+    const float part = 1 - std::exp(-seconds / m_glideSeconds);
     for (float Placing::*value : {&Placing::x, &Placing::y, &Placing::z, &Placing::loudness})
         m_now.*value += (m_target.*value - m_now.*value) * part;
     if (context && !m_source) Open();
     if (!m_source) return;
-    // OpenAL would leave one ear without anything, which nobody likes to hear for long. So all comes from
-    // half as far aside, and from the front; its z points back.
-    const Placing seen = m_now.Turned(-Heading());
+    // Let every sound come from the front, which is -z in OpenAL, and from half as far to the side.
+    // Otherwise, OpenAL would play a sound from the side in one ear only, which is unpleasant after a while.
+    const Placing seen = m_now.Turned(-ListenerHeading());
     const float aside = seen.x / 2, away = seen.x * seen.x + seen.z * seen.z - aside * aside;
     alSource3f(m_source, AL_POSITION, aside, seen.y, -std::sqrt(away));
     alSourcef(m_source, AL_GAIN, m_now.loudness / Headroom);
-    Collect();
-    if (m_playing) Steer(seconds, Waiting());
+    ReclaimBuffers();
+    if (m_playing) AdjustQueue(seconds, WaitingSamples());
 }
 
-void Voice::Steer(float seconds, int waiting) {
+void Voice::AdjustQueue(float seconds, int waiting) {
     const int64_t played = m_total - waiting;
-    // What a hitch has asked for is given back within some seconds.
-    m_stride = std::max(static_cast<int>(std::min<int64_t>(played - m_played, LongestStride)),
-                        m_stride - 1 - m_stride / 500);
+    // Raise `m_mixerSamples` at once if the mixer has taken more samples than expected, for example after a
+    // delay. Lower it only slowly, within some seconds.
+    m_mixerSamples = std::max(static_cast<int>(std::min<int64_t>(played - m_played, LongestStride)),
+                              m_mixerSamples - 1 - m_mixerSamples / 500);
     m_played = played;
-    if (waiting < m_stride + Spare / 2 && m_level > 0) {
+    if (waiting < m_mixerSamples + Spare / 2 && m_level > 0) {
         const int samples = opus_decode_float(m_decoder.get(), nullptr, 0, m_samples.data(), Packet, 0);
-        if (samples > 0) Queue(samples, std::max(m_level - FadeStep, 0.0f));
+        if (samples > 0) QueueSamples(samples, std::max(m_level - FadeStep, 0.0f));
     }
-    m_least = std::min(m_least, waiting);
+    m_leastWaiting = std::min(m_leastWaiting, waiting);
     m_second += seconds;
     if (m_second < 1) return;
-    const float tooMuch = static_cast<float>(m_least - m_stride - Spare) / Rate;
+    const float tooMuch = static_cast<float>(m_leastWaiting - m_mixerSamples - Spare) / Rate;
     alSourcef(m_source, AL_PITCH, 1 + std::clamp(tooMuch * 0.25f, -0.002f, 0.03f));
-    m_least = Plenty;
+    m_leastWaiting = Plenty;
     m_second = 0;
 }

@@ -9,26 +9,26 @@
 #include <string_view>
 #include <vector>
 
-/// Where a sound comes from and how loud it is. The direction is the world's, so that it holds while the
-/// listener turns: y is up, z where an unturned listener looks, x to the right of that. One shorter than 1 is
-/// less distinct, and 0 means from everywhere.
+/// The direction and volume of a sound. The vector (x, y, z) points from the listener to the sound. Its axes
+/// don't turn with the listener: for a listener who hasn't turned, x is to the right, y up and z ahead. Its
+/// length says how distinct the direction is: 1 is clearest, and with 0 the sound comes from all sides.
 struct Placing {
     float x = 0, y = 0, z = 0;
     float loudness = 0;
 
-    /// As somebody sees it who has turned to the left by so many radians.
+    /// Returns the same sound with its direction turned to the right by `angle`, in radians.
     Placing Turned(float angle) const;
 };
 
-/// How far OpenAL's listener has turned to the right, in radians.
-float Heading();
+/// Returns how far OpenAL's listener is turned to the right, in radians.
+float ListenerHeading();
 
-/// One sound that arrives in packets, as a source of OpenAL's. It glides wherever it is sent, so nothing
-/// clicks.
+/// Plays a sound that arrives in Opus packets, with an OpenAL source. Position and volume change smoothly, so
+/// that nothing clicks.
 ///
-/// OpenAL's own queue evens out how irregularly packets come: it is kept as short as it can be without
-/// running dry, by playing a little faster or slower, which nobody hears. Where a packet is missing, the
-/// decoder makes something up that dies away.
+/// Packets don't arrive at regular times. To make up for that, some of them always wait in OpenAL's queue.
+/// The queue is kept as short as possible by playing a little faster or slower, which nobody hears. If a
+/// packet is missing, the decoder makes up sound that fades out.
 class Voice {
 public:
     Voice();
@@ -36,50 +36,54 @@ public:
     Voice(const Voice&) = delete;
     Voice& operator=(const Voice&) = delete;
 
-    /// `seconds` is the time in which most of the way is gone.
+    /// Moves the sound's position and volume smoothly to `target`. After `seconds`, most of the change is
+    /// done.
     void Glide(const Placing& target, float seconds = 0.2f);
     void Play(std::string_view packet);
-    /// `context` is the one that is current, or none.
-    void Step(float seconds, ALCcontext* context);
-    /// Nothing of it is heard, nor will be.
-    bool Silent() const;
+    /// Moves position and volume on towards the target that Glide() has set, and keeps OpenAL's queue filled.
+    /// `seconds`: time since the last step. `context`: the current OpenAL context, or null.
+    void Update(float seconds, ALCcontext* context);
+    /// Returns whether the target volume is 0 and the sound has faded out.
+    bool IsSilent() const;
 
 private:
-    /// The packets' own length; others may have others.
+    /// `Rate`: samples per second. `Packet`: samples in a packet that this library sends. `Longest`: samples
+    /// in the longest packet that may arrive.
     static constexpr int Rate = 48000, Packet = Rate / 50, Longest = Rate * 120 / 1000;
-    /// More samples than ever wait.
+    /// Value of `m_leastWaiting` at the start of each second, larger than any real number of waiting samples.
     static constexpr int Plenty = 1 << 30;
 
     void Open();
-    /// The decoded samples, at this loudness from 0 to 1 at their end.
-    void Queue(int samples, float level);
-    /// Takes back what has been played.
-    void Collect();
-    /// How many samples wait to be played.
-    int Waiting() const;
-    void Steer(float seconds, int waiting);
+    /// Adds the first `samples` of `m_samples` to the source's queue. Their volume changes smoothly from that
+    /// of the samples before them to `level`, which is from 0 to 1.
+    void QueueSamples(int samples, float level);
+    /// Removes played buffers from the source's queue, so that they can be used again.
+    void ReclaimBuffers();
+    /// Returns how many samples wait to be played.
+    int WaitingSamples() const;
+    void AdjustQueue(float seconds, int waiting);
 
     std::unique_ptr<OpusDecoder, void (*)(OpusDecoder*)> m_decoder;
     std::vector<float> m_samples;
     ALCcontext* m_context = nullptr;
     ALuint m_source = 0;
     std::vector<ALuint> m_buffers;
-    /// Those that aren't in the source's queue, and what is in it.
+    /// `m_free`: buffers that aren't in the source's queue. `m_queued`: number of samples in the queue.
     std::vector<ALuint> m_free;
     int m_queued = 0;
 
     Placing m_now, m_target;
-    float m_pace = 0.2f;
+    float m_glideSeconds = 0.2f;
     bool m_placed = false;
 
-    /// Of what went into the queue last: concealed packets fade to 0.
+    /// Volume at the end of the queue, from 0 to 1. If packets are missing, it falls to 0 step by step.
     float m_level = 0;
     bool m_playing = false;
-    /// How much the mixer takes at once: always more has to wait.
-    int m_stride = 1024;
-    /// Of all that ever was queued.
+    /// Estimate of how many samples OpenAL's mixer takes at once. The queue must always hold more than that.
+    int m_mixerSamples = 1024;
+    /// Numbers of samples since the beginning. `m_total`: queued. `m_played`: played.
     int64_t m_total = 0, m_played = 0;
-    /// The least that waited in the running second.
-    int m_least = Plenty;
+    /// The smallest number of samples that have waited in the queue during the current second.
+    int m_leastWaiting = Plenty;
     float m_second = 0;
 };

@@ -3,8 +3,8 @@
 #include <chrono>
 
 #include "outside/libs/frame/Frame.h"
-#include "outside/libs/frame/Line.h"
-#include "outside/libs/include/qelb_door.h"
+#include "outside/libs/frame/WebSocketClient.h"
+#include "outside/libs/include/qelb_test.h"
 #include "outside/server/Clock.h"
 #include "outside/server/Limits.h"
 
@@ -18,16 +18,18 @@ constexpr int ConnectError = 3;
 constexpr int LoginFailed = 7, Reconnecting = 10, Reconnected = 11, Disconnected = 12;
 constexpr int QueueConnectFailed = 20001, QueueDisconnected = 20002, ReconnectFailed = 30003;
 
-/// How long the server may take to accept a line, a login or a return.
+/// How long the server may take to accept a connection or a login, or to let the client continue after its
+/// connection has broken.
 constexpr auto AnswerLimit = 10s;
 constexpr auto ReturnPause = 250ms;
 
-/// Texts of the host may hold any bytes.
-std::string Write(const json& message) {
+/// Returns the message as text. Strings from the client may contain any bytes, so invalid UTF-8 is replaced.
+std::string ToText(const json& message) {
     return message.dump(-1, ' ', false, json::error_handler_t::replace);
 }
 
-// Members of what the server says. One of another kind counts as absent.
+// The next three functions read a field of a server's message. If it's missing or has another type, they
+// return 0, an empty string or false.
 
 int64_t Number(const json& head, const char* name) {
     const auto found = head.find(name);
@@ -51,7 +53,7 @@ World& World::Get() {
 
 uint64_t World::ServerTime() const { return m_timeKnown ? UtcMilliseconds() + m_timeDifference : 0; }
 
-// --- The pumping thread
+// --- On the thread that calls frame_update()
 
 void World::Login(json arguments) {
     End();
@@ -62,29 +64,30 @@ void World::Login(json arguments) {
         visit = ++m_visit;
     }
     m_thread = std::thread(
-        [this, visit, login = Write({{"id", 0}, {"call", "world_login"}, {"args", std::move(arguments)}})] {
+        [this, visit, login = ToText({{"id", 0}, {"call", "world_login"}, {"args", std::move(arguments)}})] {
             Run(visit, login);
         });
 }
 
-void World::Ask(const char* call, json arguments, result_cb callback, void* host,
-                const std::optional<std::string>& recording) {
+void World::SendRequest(const char* call, json arguments, result_cb callback, void* host,
+                        const std::optional<std::string>& recording) {
     const uint64_t id = ++m_lastId;
     Request& request = m_open[id] = {callback, host, std::chrono::steady_clock::now(), nullptr};
-    if (const auto found = prepared.find(call); found != prepared.end()) {
-        qelb::Post([this, id, answer = found->second] { Answer(id, answer.status, answer.data); });
-        prepared.erase(found);
+    if (const auto found = preparedResponses.find(call); found != preparedResponses.end()) {
+        qelb::Post(
+            [this, id, response = found->second] { CompleteRequest(id, response.status, response.data); });
+        preparedResponses.erase(found);
         return;
     }
-    request.line = Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}}, recording).get();
-    if (!request.line) qelb::Post([this, id] { Answer(id, ConnectError, std::nullopt); });
+    request.socket = Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}}, recording).get();
+    if (!request.socket) qelb::Post([this, id] { CompleteRequest(id, ConnectError, std::nullopt); });
 }
 
-void World::Tell(const char* call, json arguments) {
+void World::SendCommand(const char* call, json arguments) {
     Send({{"id", 0}, {"call", call}, {"args", std::move(arguments)}});
 }
 
-std::optional<std::string> World::AskNow(const char* call, json arguments) {
+std::optional<std::string> World::RequestAndWait(const char* call, json arguments) {
     const uint64_t id = ++m_lastId;
     {
         std::lock_guard lock(m_mutex);
@@ -92,36 +95,37 @@ std::optional<std::string> World::AskNow(const char* call, json arguments) {
     }
     const bool sent = Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}}) != nullptr;
     std::unique_lock lock(m_mutex);
-    if (sent) m_news.wait_for(lock, 2s, [&] { return m_blocking[id].answered || !m_up; });
+    if (sent) m_news.wait_for(lock, 2s, [&] { return m_blocking[id].answered || !m_acceptsRequests; });
     std::optional<std::string> data = std::move(m_blocking[id].data);
     m_blocking.erase(id);
     return data;
 }
 
-std::shared_ptr<Line> World::Send(const json& message, const std::optional<std::string>& recording) {
-    std::string request = Write(message);
-    // The server would end the line.
+std::shared_ptr<WebSocketClient> World::Send(const json& message,
+                                             const std::optional<std::string>& recording) {
+    std::string request = ToText(message);
+    // Don't send a request that is too long, or the server would end the connection.
     if (request.size() > outside::limits::Request) return nullptr;
     if (recording) request += "\n" + *recording;
     if (request.size() > outside::limits::Message) return nullptr;
-    std::shared_ptr<Line> line;
+    std::shared_ptr<WebSocketClient> socket;
     {
         std::lock_guard lock(m_mutex);
-        if (m_up) line = m_line.lock();
+        if (m_acceptsRequests) socket = m_socket.lock();
     }
-    return line && line->Send(request, recording.has_value()) ? line : nullptr;
+    return socket && socket->Send(request, recording.has_value()) ? socket : nullptr;
 }
 
 void World::Disconnect() {
-    std::shared_ptr<Line> line;
+    std::shared_ptr<WebSocketClient> socket;
     {
         std::lock_guard lock(m_mutex);
         ++m_visit;
-        line = m_line.lock();
-        m_up = false;
+        socket = m_socket.lock();
+        m_acceptsRequests = false;
     }
     m_news.notify_all();
-    if (line) line->Close();
+    if (socket) socket->Close();
     FailRequests();
 }
 
@@ -130,111 +134,111 @@ void World::End() {
     if (m_thread.joinable()) m_thread.join();
 }
 
-void World::FailRequests(const Line* line) {
+void World::FailRequests(const WebSocketClient* socket) {
     for (const auto& [id, request] : m_open) {
-        if (!line || request.line == line)
-            qelb::Post([this, id = id] { Answer(id, ConnectError, std::nullopt); });
+        if (!socket || request.socket == socket)
+            qelb::Post([this, id = id] { CompleteRequest(id, ConnectError, std::nullopt); });
     }
 }
 
-void World::Answer(uint64_t id, int status, const std::optional<std::string>& data) {
+void World::CompleteRequest(uint64_t id, int status, const std::optional<std::string>& data) {
     const auto found = m_open.find(id);
     if (found == m_open.end()) return;
     const Request request = found->second;
     m_open.erase(found);
     const auto length = static_cast<int32_t>(data ? data->size() : 0);
-    if (request.callback) request.callback(status, qelb::HandOut(data), length, request.host);
+    if (request.callback) request.callback(status, qelb::NewBuffer(data), length, request.host);
 }
 
-void World::Deliver(const std::string& kind, int type, int error, int detail,
-                    const std::optional<std::string>& data) {
+void World::DeliverEvent(const std::string& kind, int type, int error, int detail,
+                         const std::optional<std::string>& data) {
     const auto found = listeners.find(kind);
     if (found == listeners.end() || !found->second.callback) return;
     const Listener listener = found->second;
     const auto length = static_cast<int32_t>(data ? data->size() : 0);
     if (kind == "world") {
-        reinterpret_cast<world_event_cb>(listener.callback)(type, error, detail, qelb::HandOut(data), length,
-                                                            listener.host);
+        reinterpret_cast<world_event_cb>(listener.callback)(type, error, detail, qelb::NewBuffer(data),
+                                                            length, listener.host);
     } else {
-        reinterpret_cast<event_cb>(listener.callback)(type, qelb::HandOut(data), length, listener.host);
+        reinterpret_cast<event_cb>(listener.callback)(type, qelb::NewBuffer(data), length, listener.host);
     }
 }
 
-// --- The visit's own thread
+// --- On the visit's thread
 
 void World::Run(uint64_t visit, const std::string& login) {
     Time limit = std::chrono::steady_clock::now() + AnswerLimit;
-    std::shared_ptr<Line> line = Connect(visit, limit);
-    if (!line || !line->Send(login)) return PostEvent(visit, LoginFailed, QueueConnectFailed);
+    std::shared_ptr<WebSocketClient> socket = Connect(visit, limit);
+    if (!socket || !socket->Send(login)) return PostEvent(visit, LoginFailed, QueueConnectFailed);
     std::string resume, message;
     bool refused = false;
-    Open(visit);
-    while (line) {
-        while (!refused && line->Receive(message, limit)) {
-            // The queue may be long.
-            limit = Line::Never;
-            const json head = Receive(visit, std::move(message));
+    AllowRequests(visit);
+    while (socket) {
+        while (!refused && socket->Receive(message, limit)) {
+            // The server has answered. From now on, wait without a limit, since the login queue may be long.
+            limit = WebSocketClient::Never;
+            const json head = DispatchMessage(visit, std::move(message));
             if (!resume.empty()) continue;
             resume = Text(head, "resume");
             refused = Text(head, "event") == "world" && Number(head, "type") == LoginFailed;
         }
-        Shut(visit, std::move(line));
+        StopRequests(visit, std::move(socket));
         if (!resume.empty())
-            line = Return(visit, resume);
+            socket = Reconnect(visit, resume);
         else if (!refused)
             PostEvent(visit, LoginFailed, QueueDisconnected);
     }
 }
 
-std::shared_ptr<Line> World::Connect(uint64_t visit, Time limit) {
-    const auto line = std::make_shared<Line>();
+std::shared_ptr<WebSocketClient> World::Connect(uint64_t visit, Time limit) {
+    const auto socket = std::make_shared<WebSocketClient>();
     {
         std::lock_guard lock(m_mutex);
         if (visit != m_visit) return nullptr;
-        m_line = line;
+        m_socket = socket;
     }
-    return line->Connect(qelb::Option("business_domain") + "/world", limit) ? line : nullptr;
+    return socket->Connect(qelb::Option("business_domain") + "/world", limit) ? socket : nullptr;
 }
 
-std::shared_ptr<Line> World::Return(uint64_t visit, const std::string& resume) {
+std::shared_ptr<WebSocketClient> World::Reconnect(uint64_t visit, const std::string& resume) {
     PostEvent(visit, Reconnecting);
     const Time end = std::chrono::steady_clock::now() + std::chrono::seconds(reconnectSeconds);
-    const std::string wish = Write({{"id", 1}, {"call", "world_resume"}, {"args", json::array({resume})}});
+    const std::string wish = ToText({{"id", 1}, {"call", "world_resume"}, {"args", json::array({resume})}});
     const auto isOver = [&] {
         std::unique_lock lock(m_mutex);
         return m_news.wait_for(lock, ReturnPause, [&] { return visit != m_visit; });
     };
     while (!isOver() && std::chrono::steady_clock::now() < end) {
         const Time limit = std::min(end, std::chrono::steady_clock::now() + AnswerLimit);
-        const std::shared_ptr<Line> line = Connect(visit, limit);
+        const std::shared_ptr<WebSocketClient> socket = Connect(visit, limit);
         std::string answer;
-        if (!line || !line->Send(wish) || !line->Receive(answer, limit)) continue;
+        if (!socket || !socket->Send(wish) || !socket->Receive(answer, limit)) continue;
         const json head = json::parse(answer.substr(0, answer.find('\n')), nullptr, false);
-        // Another try wouldn't change its mind.
+        // The server refuses to continue the visit, so don't try again.
         if (!head.is_object() || Number(head, "status") != 0) break;
-        Open(visit);
+        AllowRequests(visit);
         PostEvent(visit, Reconnected);
-        return line;
+        return socket;
     }
     PostEvent(visit, Disconnected, ReconnectFailed);
     return nullptr;
 }
 
-void World::Open(uint64_t visit) {
+void World::AllowRequests(uint64_t visit) {
     std::lock_guard lock(m_mutex);
-    m_up = visit == m_visit;
+    m_acceptsRequests = visit == m_visit;
 }
 
-void World::Shut(uint64_t visit, std::shared_ptr<Line> line) {
+void World::StopRequests(uint64_t visit, std::shared_ptr<WebSocketClient> socket) {
     {
         std::lock_guard lock(m_mutex);
-        if (visit == m_visit) m_up = false;
+        if (visit == m_visit) m_acceptsRequests = false;
     }
     m_news.notify_all();
-    qelb::Post([this, line = std::move(line)] { FailRequests(line.get()); });
+    qelb::Post([this, socket = std::move(socket)] { FailRequests(socket.get()); });
 }
 
-json World::Receive(uint64_t visit, std::string message) {
+json World::DispatchMessage(uint64_t visit, std::string message) {
     const size_t end = std::min(message.find('\n'), message.size());
     json head = json::parse(message.begin(), message.begin() + static_cast<ptrdiff_t>(end), nullptr, false);
     if (!head.is_object()) return json::object();
@@ -248,7 +252,7 @@ json World::Receive(uint64_t visit, std::string message) {
     if (const std::string kind = Text(head, "event"); !kind.empty()) {
         qelb::Post([this, visit, kind, type = number("type"), error = number("error"),
                     detail = number("detail"), data = std::move(data)] {
-            if (visit == m_visit) Deliver(kind, type, error, detail, data);
+            if (visit == m_visit) DeliverEvent(kind, type, error, detail, data);
         });
         return head;
     }
@@ -269,7 +273,7 @@ json World::Receive(uint64_t visit, std::string message) {
             m_latency =
                 static_cast<uint32_t>(std::chrono::duration_cast<std::chrono::milliseconds>(taken).count());
         }
-        Answer(id, status, data);
+        CompleteRequest(id, status, data);
     });
     return head;
 }
@@ -277,29 +281,30 @@ json World::Receive(uint64_t visit, std::string message) {
 void World::PostEvent(uint64_t visit, int type, int error) {
     qelb::Post([=, this] {
         if (visit != m_visit) return;
-        Deliver("world", type, error, 0, type == LoginFailed ? std::optional<std::string>("") : std::nullopt);
+        DeliverEvent("world", type, error, 0,
+                     type == LoginFailed ? std::optional<std::string>("") : std::nullopt);
     });
 }
 
-// --- The door
+// --- Functions for tests
 
 extern "C" {
 
-int32_t qelb_open_requests(void) { return static_cast<int32_t>(World::Get().OpenRequests()); }
+int32_t qelb_open_requests(void) { return static_cast<int32_t>(World::Get().OpenRequestCount()); }
 
 void qelb_push_event(const char* kind, int32_t type, int32_t errorCode, int32_t detailErrorCode,
                      const void* data, int32_t length) {
     std::optional<std::string> bytes;
     if (data) bytes.emplace(static_cast<const char*>(data), static_cast<size_t>(length));
     qelb::Post([=, name = std::string(kind)] {
-        World::Get().Deliver(name, type, errorCode, detailErrorCode, bytes);
+        World::Get().DeliverEvent(name, type, errorCode, detailErrorCode, bytes);
     });
 }
 
 void qelb_answer_next(const char* function, int32_t status, const void* data, int32_t length) {
-    World::Prepared answer{status, std::nullopt};
-    if (data) answer.data.emplace(static_cast<const char*>(data), static_cast<size_t>(length));
-    World::Get().prepared.emplace(function, std::move(answer));
+    World::PreparedResponse response{status, std::nullopt};
+    if (data) response.data.emplace(static_cast<const char*>(data), static_cast<size_t>(length));
+    World::Get().preparedResponses.emplace(function, std::move(response));
 }
 
 }  // extern "C"

@@ -12,22 +12,22 @@
 
 #include "outside/libs/include/qelb_world.h"
 
-class Line;
+class WebSocketClient;
 
 /// The session with the local server's world.
 ///
-/// Requests go out as JSON, {"id":7,"call":"world_get_space_list","args":[4096]}. A recording's bytes follow
-/// behind that line. What comes back is a line of JSON too, and behind it the message's bytes, when there are
-/// any:
+/// Requests are JSON, such as {"id":7,"call":"world_get_space_list","args":[4096]}. In a voice message, a
+/// line break and the recording's bytes follow the JSON. A message from the server begins with a line of
+/// JSON, too. If its "data" is true, the bytes of a protobuf message follow:
 ///
-///     {"id":7,"status":0,"data":true}                      the answer to that request
+///     {"id":7,"status":0,"data":true}                      the response to the request above
 ///     {"event":"world","type":16,"error":0,"detail":0,"data":true}
 ///
-/// A login begins a visit, on a thread of its own that connects and receives. The server's welcome brings a
-/// text, "resume", with which the visit goes on over a new line when one breaks. Nothing of a visit that was
-/// ended reaches the host any more.
+/// Each login begins a visit, which has a thread that connects and receives. After the login, the server
+/// sends a text "resume". If the connection breaks, the thread opens a new connection and sends this text to
+/// continue the visit. Once a visit has ended, the client gets no more events or responses from it.
 ///
-/// The public half is used on the pumping thread.
+/// Call the public functions on the thread that calls frame_update().
 class World {
 public:
     static World& Get();
@@ -36,36 +36,37 @@ public:
         void* callback = nullptr;
         void* host = nullptr;
     };
-    /// By kind: "world", "friend", "message", "phone".
+    /// The event callbacks by kind: "world", "friend", "message" and "phone".
     std::map<std::string, Listener> listeners;
 
-    /// Connects first. What becomes of it arrives as events.
+    /// Connects to the server and logs in. Progress and result arrive as events.
     void Login(nlohmann::json arguments);
-    void Ask(const char* call, nlohmann::json arguments, result_cb callback, void* host,
-             const std::optional<std::string>& recording = {});
-    /// Without an answer.
-    void Tell(const char* call, nlohmann::json arguments);
-    /// Blocks for the answer, which has to come from the server at once. None when it doesn't.
-    std::optional<std::string> AskNow(const char* call, nlohmann::json arguments);
-    /// Ends the connection without an event; open requests fail.
+    void SendRequest(const char* call, nlohmann::json arguments, result_cb callback, void* host,
+                     const std::optional<std::string>& recording = {});
+    /// Sends a request that has no response.
+    void SendCommand(const char* call, nlohmann::json arguments);
+    /// Sends a request and blocks until the response arrives, for two seconds at most. Returns `std::nullopt`
+    /// if there is no response, or if it has no data.
+    std::optional<std::string> RequestAndWait(const char* call, nlohmann::json arguments);
+    /// Ends the connection without an event. Open requests get an error.
     void Disconnect();
-    /// The same, and waits for the line's thread.
+    /// Disconnects, and waits until the thread that connects and receives has ended.
     void End();
 
     std::atomic<int> reconnectSeconds{30};
     uint64_t ServerTime() const;
     uint32_t Latency() const { return m_latency; }
 
-    // --- For the door
+    // --- For tests
 
-    void Deliver(const std::string& kind, int type, int error, int detail,
-                 const std::optional<std::string>& data);
-    struct Prepared {
+    void DeliverEvent(const std::string& kind, int type, int error, int detail,
+                      const std::optional<std::string>& data);
+    struct PreparedResponse {
         int status;
         std::optional<std::string> data;
     };
-    std::multimap<std::string, Prepared> prepared;
-    size_t OpenRequests() const { return m_open.size(); }
+    std::multimap<std::string, PreparedResponse> preparedResponses;
+    size_t OpenRequestCount() const { return m_open.size(); }
 
 private:
     using Time = std::chrono::steady_clock::time_point;
@@ -73,50 +74,53 @@ private:
         result_cb callback;
         void* host;
         Time sent;
-        /// What it went out on; none when nothing was up.
-        const Line* line;
+        /// The connection on which the request was sent, or null if there was none.
+        const WebSocketClient* socket;
     };
-    struct Blocking {
+    struct BlockingRequest {
         std::optional<std::string> data;
         bool answered = false;
     };
 
-    void Answer(uint64_t id, int status, const std::optional<std::string>& data);
-    /// Open requests fail: those that went out on this line, or all of them.
-    void FailRequests(const Line* line = nullptr);
-    /// What it went out on, or none.
-    std::shared_ptr<Line> Send(const nlohmann::json& message,
-                               const std::optional<std::string>& recording = {});
+    void CompleteRequest(uint64_t id, int status, const std::optional<std::string>& data);
+    /// Fails the open requests that were sent on `socket`, or all open requests if `socket` is null.
+    void FailRequests(const WebSocketClient* socket = nullptr);
+    /// Sends a message. Returns the connection that was used, or null if the message wasn't sent.
+    std::shared_ptr<WebSocketClient> Send(const nlohmann::json& message,
+                                          const std::optional<std::string>& recording = {});
 
-    // --- The visit's own thread
+    // --- On the visit's thread
 
-    /// From the login to the end.
+    /// Runs a whole visit: from the login until the connection has ended for good.
     void Run(uint64_t visit, const std::string& login);
-    /// A new line to the server. None when it doesn't answer in time, or the visit is over.
-    std::shared_ptr<Line> Connect(uint64_t visit, Time limit);
-    /// Goes on with a visit whose line broke. None when the server doesn't know it any more, or isn't there
-    /// for too long.
-    std::shared_ptr<Line> Return(uint64_t visit, const std::string& resume);
-    /// Requests go out from here on.
-    void Open(uint64_t visit);
-    /// No more, and what went out on this line fails.
-    void Shut(uint64_t visit, std::shared_ptr<Line> line);
-    /// Hands on what a message says, and answers its first line.
-    nlohmann::json Receive(uint64_t visit, std::string message);
+    /// Opens a new connection to the server. Returns null if the server doesn't answer in time, or if the
+    /// visit is over.
+    std::shared_ptr<WebSocketClient> Connect(uint64_t visit, Time limit);
+    /// Continues a visit after its connection has broken. Returns null if the server doesn't know the visit
+    /// any more, or can't be reached within `reconnectSeconds`.
+    std::shared_ptr<WebSocketClient> Reconnect(uint64_t visit, const std::string& resume);
+    /// Lets the client send requests from now on, unless the visit is over.
+    void AllowRequests(uint64_t visit);
+    /// Stops the client from sending more requests, and fails the open ones that were sent on `socket`.
+    void StopRequests(uint64_t visit, std::shared_ptr<WebSocketClient> socket);
+    /// Passes the event or response in `message` on to the client. Returns the message's first line, parsed.
+    nlohmann::json DispatchMessage(uint64_t visit, std::string message);
     void PostEvent(uint64_t visit, int type, int error = 0);
 
     mutable std::mutex m_mutex;
     std::condition_variable m_news;
     std::thread m_thread;
-    /// Only the pumping thread ends visits and begins new ones.
+    /// Number of the current visit. Login() and Disconnect() increase it, on the thread that calls
+    /// frame_update().
     uint64_t m_visit = 0;
-    /// The visit's own thread has it.
-    std::weak_ptr<Line> m_line;
-    bool m_up = false;
-    std::map<uint64_t, Blocking> m_blocking;
+    /// The current connection, which belongs to the visit's thread.
+    std::weak_ptr<WebSocketClient> m_socket;
+    bool m_acceptsRequests = false;
+    std::map<uint64_t, BlockingRequest> m_blocking;
     std::map<uint64_t, Request> m_open;
     uint64_t m_lastId = 0;
-    /// To this device's clock. They wrap around, whatever the server says its time is.
+    /// The server's time minus this device's, in milliseconds. It's unsigned, so that it can't overflow even
+    /// if the server sends a nonsensical time.
     std::atomic<uint64_t> m_timeDifference{0};
     std::atomic<bool> m_timeKnown{false};
     std::atomic<uint32_t> m_latency{0};

@@ -8,29 +8,31 @@ namespace Market {
 using Telvo::VR::Vask::FilmScreen;
 
 void Cinema::Show() {
-    Write(title);
+    SetBoardText(title);
     if (film.empty() || (m_screen && m_screen->url == film)) return;
     if (!m_screen) {
         engine::SceneObject& picture = *Owner().Find("Picture");
-        // Full in front of the first row, and hardly heard at the town hall.
+        // Distances in metres: the film has its full volume up to just in front of the first row, and can
+        // hardly be heard at the town hall.
         const auto sound = picture.AddComponent<engine::AudioSource>();
         sound->nearDistance = 3;
         sound->farDistance = 50;
-        // As wide as the screen.
+        // Radius of the sound's source in metres: about the width of the screen.
         sound->radius = 5;
         m_screen = picture.AddComponent<FilmScreen>();
         m_screen->OnVideoFirstFrameReady = {this, [this] { Owner().Find("Notice")->SetActive(false); }};
-        m_screen->OnReady = {this, &Cinema::CatchUp};
-        // Each round anew, since long frames have kept some back.
+        m_screen->OnReady = {this, &Cinema::SyncToClock};
+        // Synchronise again each time the film starts over, since it falls behind when a frame takes very
+        // long.
         m_screen->OnEnd = {this, [this] {
-                               CatchUp();
+                               SyncToClock();
                                m_screen->Play();
                            }};
     }
     m_screen->Load(film);
 }
 
-void Cinema::CatchUp() {
+void Cinema::SyncToClock() {
     const int64_t now = engine::Application::Get().clock.UtcMilliseconds();
     const int32_t length = m_screen->GetDuration();
     if (length > 0) m_screen->SeekTo(static_cast<int32_t>(now % length));

@@ -5,19 +5,20 @@
 
 namespace Market {
 
-/// A screen that shows a film again and again, with the sound from there.
+/// A screen that plays a film in a loop. The sound comes from the screen.
 class Cinema final : public Script {
 public:
     std::string title;
-    /// The film's address.
+    /// Address of the film, such as "films/Ostrel.mp4".
     std::string film;
 
     BOOST_DESCRIBE_CLASS(Cinema, (Script), (title, film), (), ())
 
 private:
     void Show() override;
-    /// All who stand before it see the same moment.
-    void CatchUp();
+    /// Jumps to a position that depends only on the date and time, so that all visitors see the same part of
+    /// the film.
+    void SyncToClock();
 
     engine::Ref<Telvo::VR::Vask::FilmScreen> m_screen;
 };

@@ -15,17 +15,18 @@ using Telvo::VR::Vask::NetworkAvatar;
 
 namespace {
 
-/// Metres at which somebody has come, and has gone.
+/// Distances in metres. Visitors are greeted when they come closer than `Near`, and forgotten when they are
+/// farther away than `Away`.
 constexpr float Near = 4.5f, Away = 8;
 
-float Apart(const engine::Component& a, const engine::Component& b) {
+float HorizontalDistance(const engine::Component& a, const engine::Component& b) {
     const Vector3 way = a.Transform().Position() - b.Transform().Position();
     return std::hypot(way.x, way.z);
 }
 
 }  // namespace
 
-void Mascot::Glide::Step(Vector3 goal, float pace, float seconds) {
+void Mascot::SmoothedValue::MoveTowards(Vector3 goal, float pace, float seconds) {
     speed = speed + ((goal - value) * (pace * pace) - speed * (2 * pace)) * seconds;
     value = value + speed * seconds;
 }
@@ -37,17 +38,17 @@ void Mascot::OnStarted() {
     bus.Subscribe(AssistantMessages::AssistantIsHere,
                   {this,
                    [this](const engine::Ref<engine::SceneObject>& assistant) {
-                       if (assistant) Meet(*assistant);
+                       if (assistant) FollowAssistant(*assistant);
                    }},
                   true);
     bus.Subscribe(AssistantMessages::AssistantPointsAt, {this, &Mascot::PointAt}, true);
 }
 
-void Mascot::Meet(engine::SceneObject& assistant) {
-    // To her left, below what is written over her head.
+void Mascot::FollowAssistant(engine::SceneObject& assistant) {
+    // Offset from the assistant: to her left, and below the text over her head.
     constexpr Vector3 Beside{-0.85f, 1.22f, 0.25f};
     m_assistant = &assistant;
-    m_met = engine::Now();
+    m_assistantSeen = engine::Now();
     if (m_robot->Owner().Active()) return;
     const engine::Transform& her = assistant.Transform();
     m_beside = her.Rotation() * Beside;
@@ -57,10 +58,10 @@ void Mascot::Meet(engine::SceneObject& assistant) {
     m_robot->Owner().SetActive(true);
 }
 
-void Mascot::PointAt(const Vector3& place) {
-    // As long as she does.
+void Mascot::PointAt(const Vector3& position) {
+    // How long the robot points, in seconds. That's a little longer than the assistant's own gesture.
     constexpr double Seconds = 5;
-    m_target = place;
+    m_target = position;
     m_pointsUntil = m_nextUntil = engine::Now() + Seconds;
     m_next = &nollo_jiqiren_controller::Zhishifangxiang;
 }
@@ -69,32 +70,34 @@ void Mascot::OnFrame() {
     if (!m_robot->Owner().Active()) return;
     LookAround();
     Move();
-    Gesticulate();
+    PlayNextGesture();
 }
 
-/// Whom it looks at is greeted, and again after having been away.
+/// Finds the nearest visitor, and greets them if they have just arrived or returned.
 void Mascot::LookAround() {
-    constexpr double Interval = 0.25, Patience = 4;
+    // In seconds. `GreetingTimeout`: how long a greeting may wait for the end of the current gesture.
+    constexpr double Interval = 0.25, GreetingTimeout = 4;
     if (engine::Now() - m_looked < Interval) return;
     m_looked = engine::Now();
-    std::erase_if(m_known, [this](const auto& person) { return !person || Apart(*this, *person) > Away; });
-    FindNearest();
+    std::erase_if(
+        m_known, [this](const auto& person) { return !person || HorizontalDistance(*this, *person) > Away; });
+    FindNearestVisitor();
     if (!m_nearest || engine::Now() < m_pointsUntil || std::ranges::find(m_known, m_nearest) != m_known.end())
         return;
     m_known.push_back(m_nearest);
     m_next = &nollo_jiqiren_controller::Dazhaohu;
-    m_nextUntil = engine::Now() + Patience;
+    m_nextUntil = engine::Now() + GreetingTimeout;
 }
 
-void Mascot::FindNearest() {
-    // The user counts most.
+void Mascot::FindNearestVisitor() {
+    // Prefer the local player to other visitors.
     const auto& me = GlobalData::Instance().Me;
     m_nearest = me ? me->Avatar : nullptr;
-    if (m_nearest && Apart(*this, *m_nearest) < Near) return;
+    if (m_nearest && HorizontalDistance(*this, *m_nearest) < Near) return;
     m_nearest = nullptr;
     float nearest = Near;
     for (NetworkAvatar* person : engine::Scenes::Get().FindAll<NetworkAvatar>()) {
-        const float apart = Apart(*this, *person);
+        const float apart = HorizontalDistance(*this, *person);
         if (apart >= nearest) continue;
         nearest = apart;
         m_nearest = person;
@@ -103,9 +106,11 @@ void Mascot::FindNearest() {
 
 void Mascot::Move() {
     constexpr float Calm = 3.5f, Lively = 7, LongestStep = 0.05f, Ahead = 0.25f;
-    constexpr double Forgets = 3;
+    /// Seconds after the assistant's last report until she counts as gone.
+    constexpr double AssistantTimeout = 3;
     const float seconds = std::min(engine::FrameTime(), LongestStep);
-    const bool stays = m_assistant && engine::Now() - m_met < Forgets, points = engine::Now() < m_pointsUntil;
+    const bool stays = m_assistant && engine::Now() - m_assistantSeen < AssistantTimeout,
+               points = engine::Now() < m_pointsUntil;
 
     Vector3 way = points      ? m_target - m_place.value
                   : m_nearest ? m_nearest->Transform().Position() - m_place.value
@@ -114,13 +119,13 @@ void Mascot::Move() {
     way.y = 0;
     if (way.Length() > 0.1f) {
         const float turn = std::atan2(way.x, way.z) * engine::RadiansToDegrees - m_heading.value.y;
-        m_heading.Step({0, m_heading.value.y + std::remainder(turn, 360.0f), 0}, Calm, seconds);
+        m_heading.MoveTowards({0, m_heading.value.y + std::remainder(turn, 360.0f), 0}, Calm, seconds);
     }
     const Vector3 home = stays ? m_assistant->Transform().Position() + m_beside : m_place.value;
-    m_place.Step(points ? home + way.Normalised() * Ahead : home, Calm, seconds);
-    m_size.Step(stays ? Vector3::One() : Vector3{}, Lively, seconds);
+    m_place.MoveTowards(points ? home + way.Normalised() * Ahead : home, Calm, seconds);
+    m_size.MoveTowards(stays ? Vector3::One() : Vector3{}, Lively, seconds);
 
-    // Its gestures turn it, too; what counts is where it looks in the end.
+    // Gestures also turn the robot. Subtract that rotation, so that the robot ends up facing `m_heading`.
     const float own = m_robot->Transform().LocalRotation().EulerAngles().y;
     Transform().SetPosition(m_place.value);
     Transform().SetEuler({0, m_heading.value.y - own, 0});
@@ -128,7 +133,7 @@ void Mascot::Move() {
     if (!stays && m_size.value.x < 0.02f) m_robot->Owner().SetActive(false);
 }
 
-void Mascot::Gesticulate() {
+void Mascot::PlayNextGesture() {
     if (!m_next || m_robot->isWaitAnimator) return;
     const Gesture gesture = std::exchange(m_next, nullptr);
     if (engine::Now() < m_nextUntil) (m_robot.Get()->*gesture)();

@@ -5,8 +5,9 @@
 
 namespace Market {
 
-/// The assistant's little robot. It floats beside her, looks at whoever is near and greets those who come,
-/// and turns and points where she points. Where she isn't, it isn't either.
+/// The assistant's little robot. It floats beside her, looks at the nearest visitor and greets newcomers.
+/// When she points at something, it turns and points there, too. It's only visible while the assistant is in
+/// the space.
 class Mascot final : public engine::Component {
 public:
     void OnStarted() override;
@@ -18,34 +19,37 @@ private:
     using Person = engine::Ref<Telvo::VR::Vask::NetworkAvatar>;
     using Gesture = void (nollo_jiqiren_controller::*)();
 
-    /// Something that gets to its goal in a soft curve, without a jerk when the goal changes.
-    struct Glide {
+    /// A value that moves smoothly towards its goal, without a jerk when the goal changes.
+    struct SmoothedValue {
         engine::Vector3 value, speed;
-        void Step(engine::Vector3 goal, float pace, float seconds);
+        void MoveTowards(engine::Vector3 goal, float pace, float seconds);
     };
 
-    void Meet(engine::SceneObject& assistant);
-    void PointAt(const engine::Vector3& place);
+    void FollowAssistant(engine::SceneObject& assistant);
+    void PointAt(const engine::Vector3& position);
     void LookAround();
-    void FindNearest();
+    void FindNearestVisitor();
     void Move();
-    void Gesticulate();
+    void PlayNextGesture();
 
     engine::Ref<nollo_jiqiren_controller> m_robot;
     engine::Ref<engine::SceneObject> m_assistant;
-    /// Beside her, as she stood when it came.
+    /// Offset from the assistant to the robot. It's set when the robot appears, and doesn't change when she
+    /// turns.
     engine::Vector3 m_beside;
-    /// When she was last heard of, when it last looked around, and until when it points.
-    double m_met = -1e9, m_looked = 0, m_pointsUntil = 0;
+    /// Times in seconds. `m_assistantSeen`: when the assistant last reported that she is here. `m_looked`:
+    /// when the robot last looked for visitors. `m_pointsUntil`: when the robot stops pointing.
+    double m_assistantSeen = -1e9, m_looked = 0, m_pointsUntil = 0;
     engine::Vector3 m_target;
     Person m_nearest;
-    /// Those who have been greeted and are still there.
+    /// Visitors who have been greeted and are still near.
     std::vector<Person> m_known;
-    /// What it does next, once it has time, and when that is no longer fitting.
+    /// `m_next`: the gesture to play once the current one has ended, or null. `m_nextUntil`: time in seconds
+    /// after which `m_next` is dropped.
     Gesture m_next = nullptr;
     double m_nextUntil = 0;
-    /// Where it floats; its heading in degrees, around y; and its size.
-    Glide m_place, m_heading, m_size;
+    /// Position, rotation and scale of the robot. The rotation is in degrees, and only its y is used.
+    SmoothedValue m_place, m_heading, m_size;
 };
 
 }  // namespace Market

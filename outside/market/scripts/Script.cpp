@@ -19,14 +19,15 @@ using engine::SceneObject;
 
 namespace {
 
-void Dye(const SceneObject& object, Colour colour) {
+void TintObject(const SceneObject& object, Colour colour) {
     engine::PropertyBlock block;
     block.SetColour("_Color", colour);
     for (engine::Renderer* renderer : object.GetComponentsBelow<engine::Renderer>())
         renderer->SetPropertyBlock(block);
 }
 
-/// Warm and cold lights by turns; whole numbers are colours, and between them one becomes the next.
+/// Returns a colour from the cycle of the stage's lights: four colours, from warm to cold. If `place` isn't a
+/// whole number, blends the two nearest ones.
 Colour StageColour(double place) {
     static constexpr Colour Colours[] = {
         {1.0f, 0.55f, 0.30f, 1}, {0.95f, 0.30f, 0.50f, 1}, {0.45f, 0.45f, 1.0f, 1}, {0.35f, 0.85f, 0.80f, 1}};
@@ -53,13 +54,13 @@ void Script::UpdateScriptValue(const std::string& varName,
     if (onComplete) onComplete(0);
 }
 
-void Script::Write(const std::string& text) const {
+void Script::SetBoardText(const std::string& text) const {
     Owner().Find("Board")->GetComponentBelow<engine::ui::Label>()->SetText(text);
 }
 
 void Moving::OnFrame() {
     try {
-        Move();
+        Animate();
     } catch (const std::exception& error) {
         engine::LogException(Type().Name(), error);
         SetEnabled(false);
@@ -67,17 +68,17 @@ void Moving::OnFrame() {
 }
 
 void Stall::Show() {
-    Write(title);
+    SetBoardText(title);
     Colour colour = Colour::White();
     engine::ui::ReadHexColour(awning, colour);
-    Dye(*Owner().Find("Stripes"), colour);
+    TintObject(*Owner().Find("Stripes"), colour);
     const SceneObject& wares = *Owner().Find("Goods");
     for (size_t i = 0; i < wares.ChildCount(); ++i)
         wares.Child(i).SetActive(static_cast<int32_t>(i) == goods);
 }
 
-void Sway::Move() {
-    // Neighbours don't move alike.
+void Sway::Animate() {
+    // Add the position, so that neighbouring lanterns don't sway in step.
     const double place = engine::Now() / std::max(seconds, 0.1) + Transform().Position().z;
     for (const auto& [name, ahead] : {std::pair{"Left", 0.0}, {"Right", 0.37}}) {
         const auto hung = Owner().Find(name);
@@ -88,14 +89,14 @@ void Sway::Move() {
     }
 }
 
-void Stage::Move() {
+void Stage::Animate() {
     constexpr double Step = 0.1;
     if (engine::Now() < m_next) return;
     m_next = engine::Now() + Step;
     const double place = engine::Now() / std::max(seconds, 0.1);
     const SceneObject& lamps = *Owner().Find("Wood/Posts/Beam/Lamps");
     for (size_t i = 0; i < lamps.ChildCount(); ++i)
-        Dye(lamps.Child(i), StageColour(place + static_cast<double>(i)));
+        TintObject(lamps.Child(i), StageColour(place + static_cast<double>(i)));
     Owner().Find("Light1")->GetComponent<engine::Light>()->colour = StageColour(place);
     Owner().Find("Light2")->GetComponent<engine::Light>()->colour = StageColour(place + 2);
 }
@@ -106,12 +107,12 @@ SCRIPT_MODULE("Telvo.Zuzi.QEL.SCScripts", table) {
     using namespace Telvo::Zuzi::QEL::SCSceneLoader;
     const SCComponentParamAttribute text(SCParamType::Text), number(SCParamType::RangeInt),
         film(SCParamType::Video);
-    table.Add<Market::Stall>().Mark("title", text).Mark("awning", text).Mark("goods", number);
-    table.Add<Market::Sway>().Mark("degrees", text).Mark("seconds", text);
-    table.Add<Market::Stage>().Mark("title", text).Mark("seconds", text);
+    table.Add<Market::Stall>().Annotate("title", text).Annotate("awning", text).Annotate("goods", number);
+    table.Add<Market::Sway>().Annotate("degrees", text).Annotate("seconds", text);
+    table.Add<Market::Stage>().Annotate("title", text).Annotate("seconds", text);
     table.Add<Market::Cinema>()
-        .Mark(SCComponentClassAttribute(SCComponentType::Video))
-        .Mark("title", text)
-        .Mark("film", film);
+        .Annotate(SCComponentClassAttribute(SCComponentType::Video))
+        .Annotate("title", text)
+        .Annotate("film", film);
     table.Add<Market::Mascot>();
 }

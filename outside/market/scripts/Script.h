@@ -3,11 +3,13 @@
 #include "client/scene/runtime/ISCScriptInterface.h"
 #include "engine/scene/SceneObject.h"
 
-// What the market's components do. Their parameters come from the space's description.
+// Scripts of the published components: objects such as market stalls, which the description of a space can
+// contain. The description also sets the components' parameters.
 
 namespace Market {
 
-/// Puts each value into the member of that name, then shows what it means.
+/// Base class for the scripts of components. Stores each parameter in the member with the same name, then
+/// calls Show().
 class Script : public engine::Component, public Telvo::Zuzi::QEL::SCSceneLoader::ISCScriptInterface {
 public:
     void UpdateScriptValue(const std::string& varName,
@@ -18,10 +20,11 @@ public:
 
 protected:
     virtual void Show() {}
-    void Write(const std::string& text) const;
+    void SetBoardText(const std::string& text) const;
 };
 
-/// One that does something in each frame. An error ends it, and the others go on.
+/// Base class for scripts that do something in each frame. If Animate() throws an exception, only this script
+/// is disabled.
 class Moving : public Script {
 public:
     void OnFrame() final;
@@ -29,10 +32,10 @@ public:
     BOOST_DESCRIBE_CLASS(Moving, (Script), (), (), ())
 
 protected:
-    virtual void Move() = 0;
+    virtual void Animate() = 0;
 };
 
-/// A stall with a name, wares and stripes in its own colour.
+/// A market stall with a name, a colour for its stripes, and one of several kinds of goods.
 class Stall final : public Script {
 public:
     std::string title, awning = "#FFFFFF";
@@ -44,7 +47,7 @@ private:
     void Show() override;
 };
 
-/// What hangs there moves in the evening wind.
+/// Lets the hanging parts of its object sway in the evening wind.
 class Sway final : public Moving {
 public:
     float degrees = 0;
@@ -53,10 +56,10 @@ public:
     BOOST_DESCRIBE_CLASS(Sway, (Moving), (degrees, seconds), (), ())
 
 private:
-    void Move() override;
+    void Animate() override;
 };
 
-/// Lamps that pass from one colour to the next.
+/// A stage whose lamps fade from one colour to the next.
 class Stage final : public Moving {
 public:
     std::string title;
@@ -65,8 +68,8 @@ public:
     BOOST_DESCRIBE_CLASS(Stage, (Moving), (title, seconds), (), ())
 
 private:
-    void Move() override;
-    void Show() override { Write(title); }
+    void Animate() override;
+    void Show() override { SetBoardText(title); }
 
     double m_next = 0;
 };

@@ -8,10 +8,10 @@ namespace outside::avatars {
 
 std::vector<Garment> ReadClothes(const std::filesystem::path& contentFolder) {
     const std::string text = ReadFile(contentFolder / "assets/cfg/ClothingPropsModelsZData.json");
-    // A server without content has none.
+    // If the server has no content folder, the table is missing: return an empty list.
     const auto table = nlohmann::json::parse(text.empty() ? "[]" : text);
     std::vector<Garment> clothes;
-    // The rows stand in a list of their own.
+    // The table is an array of arrays of rows.
     for (const auto& rows : table) {
         for (const auto& row : rows)
             clothes.push_back({row.at("staticID"), row.at("equipType"), row.at("resModel1"), row.at("resModel2")});

@@ -5,7 +5,7 @@
 #include <random>
 
 #include "outside/looks/Chance.h"
-#include "outside/server/Codes.h"
+#include "outside/server/Encoding.h"
 
 namespace outside::avatars {
 
@@ -14,7 +14,8 @@ namespace {
 constexpr const char* Kinds[] = {" position", " rotation", " scale"};
 constexpr const char* Axes[] = {"x", "y", "z"};
 
-/// "chin position y"; without the axis when it changes several.
+/// Returns the control's name, such as "chin position y". If the control changes several axes, the name has
+/// no axis.
 std::string NameOf(const looks::Control& control) {
     std::string name = control.bone + Kinds[control.kind];
     if (control.limits.size() == 1) name += std::string(" ") + Axes[control.limits[0].axis];
@@ -30,21 +31,21 @@ Faces::Faces(const std::filesystem::path& content) {
     }
 }
 
-Json Faces::Make(const std::string& seed) const {
+Json Faces::RandomFace(const std::string& seed) const {
     Json face = {
         {"m_id", 1}, {"m_type", "face"}, {"m_name", Json::array()}, {"m_faceNodeDatas", Json::array()}};
     const std::string digits = Md5(seed);
     std::seed_seq numbers(digits.begin(), digits.end());
     std::mt19937 random(numbers);
     for (const looks::Control& control : m_controls) {
-        // Mostly far from the middle, where all would be sisters.
-        const double way = looks::Chance::Far(double(random()) / double(random.max()));
+        // Prefer values far from the middle. Near the middle, all faces would look alike.
+        const double way = looks::Chance::FarFromZero(double(random()) / double(random.max()));
         Apply(face, control, (1 + way) / 2);
     }
     return face;
 }
 
-void Faces::Shape(Json& face, const std::string& name, double share) const {
+void Faces::SetControl(Json& face, const std::string& name, double share) const {
     for (const looks::Control& control : m_controls) {
         if (NameOf(control) == name) Apply(face, control, std::clamp(share, 0.0, 1.0));
     }

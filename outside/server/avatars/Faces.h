@@ -9,20 +9,21 @@
 
 namespace outside::avatars {
 
-/// Makes faces in the form in which clients take them: for each point of a face how far it is moved, turned
-/// and scaled. All stay within what the client's own editor allows.
+/// Creates faces in the client's JSON format, which lists bones of the face. For each bone, it says how far
+/// the bone is moved, rotated and scaled. All values stay within the limits of the client's avatar editor.
 ///
 ///     {"m_id":1,"m_type":"face","m_name":["chin"],"m_faceNodeDatas":[[{x,y,z},{x,y,z},{x,y,z}]]}
 class Faces {
 public:
-    /// Reads the editor's limits from the client's content.
+    /// Reads the avatar editor's limits from the client's content.
     explicit Faces(const std::filesystem::path& content);
 
-    /// Always the same one for the same seed.
-    Json Make(const std::string& seed) const;
-    /// `control` is such as "chin position y" or, for all directions at once, "left_eye scale". `share` goes
-    /// from 0, the lower limit, to 1. Throws a JSON exception for a damaged face.
-    void Shape(Json& face, const std::string& control, double share) const;
+    /// Returns a random face. The same seed always gives the same face.
+    Json RandomFace(const std::string& seed) const;
+    /// Sets one property of `face`. `control` is its name, such as "chin position y", or "left_whole_eye
+    /// scale" for all axes at once. `share` is the new value: 0 is the lower limit, 1 the upper one. Throws a
+    /// JSON exception if `face` is damaged.
+    void SetControl(Json& face, const std::string& control, double share) const;
 
 private:
     static void Apply(Json& face, const looks::Control& control, double share);

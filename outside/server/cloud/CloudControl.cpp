@@ -18,7 +18,8 @@ using com::telvo::vask::proto::lib::TaskResponse;
 using com::telvo::vask::proto::lib::VaskRpcService;
 using Reactor = grpc::ServerBidiReactor<grpc::ByteBuffer, grpc::ByteBuffer>;
 
-/// All callers. gRPC's threads call it.
+/// Accepts clients and keeps their streams. gRPC calls this class on its own threads, so `mutex` protects
+/// `requests`, `m_streams` and `m_pushed`.
 class CloudControl::Service : public VaskRpcService::WithRawCallbackMethod_Connect<VaskRpcService::Service> {
 public:
     Service(LocalServer& server, uint16_t port, bool secure);
@@ -43,7 +44,8 @@ private:
     std::unique_ptr<grpc::Server> m_listener;
 };
 
-/// One call. It sends one message at a time; the end comes behind the last one.
+/// The stream to one client. It sends one message at a time. After End(), it sends what is still queued, and
+/// then ends.
 class CloudControl::Service::Stream : public Reactor {
 public:
     Stream(Service& service, bool admitted)
@@ -60,18 +62,18 @@ public:
             const grpc::Slice slice(message);
             m_queue.emplace_back(&slice, 1);
         }
-        GoOn();
+        SendNext();
     }
     void End(const grpc::Status& status) {
         {
             std::lock_guard lock(m_mutex);
             if (!m_end) m_end = status;
         }
-        GoOn();
+        SendNext();
     }
 
 private:
-    void GoOn() {
+    void SendNext() {
         bool sends = false;
         {
             std::lock_guard lock(m_mutex);
@@ -99,7 +101,7 @@ private:
         }
         {
             std::lock_guard lock(m_service.mutex);
-            if (m_service.requests.size() < m_service.m_server.Options().remembered)
+            if (m_service.requests.size() < m_service.m_server.Options().rememberedRequests)
                 m_service.requests.push_back(request);
             if (m_service.m_streams.insert(this).second) {
                 for (const std::string& message : m_service.m_pushed) Send(message);
@@ -113,7 +115,7 @@ private:
             m_busy = false;
             if (!ok) m_queue.clear();
         }
-        GoOn();
+        SendNext();
     }
     void OnCancel() override {
         {
@@ -140,7 +142,8 @@ private:
 };
 
 CloudControl::Service::Service(LocalServer& server, uint16_t wanted, bool secure) : m_server(server) {
-    if (!Listen(wanted, secure) && !Listen(0, secure)) throw std::runtime_error("cloud control can't listen");
+    if (!Listen(wanted, secure) && !Listen(0, secure))
+        throw std::runtime_error("cloud control can't listen on any port");
 }
 
 bool CloudControl::Service::Listen(uint16_t wanted, bool secure) {
@@ -152,7 +155,7 @@ bool CloudControl::Service::Listen(uint16_t wanted, bool secure) {
         credentials = grpc::SslServerCredentials(options);
     }
     grpc::ServerBuilder builder;
-    // Otherwise two servers could share a port, and each would get some of the calls.
+    // Don't share the port. Otherwise, two servers could listen on it, and each would get some of the calls.
     builder.AddChannelArgument(GRPC_ARG_ALLOW_REUSEPORT, 0);
     builder.AddListeningPort("127.0.0.1:" + std::to_string(wanted), credentials, &port);
     builder.RegisterService(this);
@@ -167,8 +170,8 @@ Reactor* CloudControl::Service::Connect(grpc::CallbackServerContext* context) {
                    ? ""
                    : std::string(found->second.data(), found->second.size());
     };
-    return new Stream(
-        *this, IsSigned(value("token"), "POST\n/connect\n\nhost:" + value("domain"), m_server.Options()));
+    return new Stream(*this, IsValidSignature(value("token"), "POST\n/connect\n\nhost:" + value("domain"),
+                                              m_server.Options()));
 }
 
 void CloudControl::Service::Push(const std::string& message) {
@@ -213,7 +216,7 @@ std::vector<std::string> CloudControl::Requests() const {
 void PushConfigurations(const LocalServer& server, CloudControl& cloud) {
     cloud.Push("PreloadingPersonalSpace", R"({"resourceDirs":[]})");
     cloud.Push("hotfix", server.Url("/cdn/telvo/Android"));
-    // Clients look for the others once they have this one.
+    // Push this configuration last: clients that have it expect to have the others, too.
     cloud.Push("cloud-control-count", "1");
 }
 

@@ -9,28 +9,30 @@
 
 namespace outside {
 
-/// Cloud control: pushes named configurations over gRPC, at a port of its own.
+/// The cloud-control service: pushes named configurations to clients over gRPC, at a port of its own.
 ///
-/// Make it beside a server, and end it first: its callers count as the server's. Who calls must
-/// sign with the server's pair. Every function may be called from any thread.
+/// Create this after the LocalServer and destroy it first, because its connections count as connections of
+/// that server. Clients must sign with the server's key pair. All functions can be called from any thread.
 class CloudControl {
 public:
-    /// Takes another port when this one is taken; 0 takes a free one. `secure` speaks TLS with a certificate
-    /// of the server's authority.
+    /// Listens on `port`, or on a free one if `port` is 0 or taken. `secure` turns on TLS, with a certificate
+    /// from the server's own certificate authority.
     explicit CloudControl(LocalServer& server, uint16_t port = 0, bool secure = false);
-    /// Breaks all streams.
+    /// Cancels all streams.
     ~CloudControl();
 
     uint16_t Port() const;
 
-    /// A text for everybody who is there or calls later.
+    /// Sends a configuration to all clients that are connected now, and to those that connect later.
     void Push(const std::string& name, const std::string& content);
-    /// The same for any bytes: a TaskResponse with all its fields, or a damaged one.
+    /// Sends `message` unchanged to the same clients as Push(). With this, a test can send a TaskResponse
+    /// with any fields, or a damaged one.
     void PushBytes(const std::string& message);
-    /// Ends all streams behind what was pushed, properly or with an error.
+    /// Ends all streams after everything that was pushed is sent. If `properly` is false, they end with an
+    /// error.
     void EndStreams(bool properly);
 
-    /// What callers have said so far, each a TaskRequest.
+    /// Returns the messages from clients so far. Each is a serialized TaskRequest.
     std::vector<std::string> Requests() const;
 
 private:
@@ -38,7 +40,8 @@ private:
     std::unique_ptr<Service> m_service;
 };
 
-/// What every client waits for at its start: where its content comes from. The server has started.
+/// Pushes what every client waits for at its start, such as the address of its content. Call this after the
+/// server has started.
 void PushConfigurations(const LocalServer& server, CloudControl& cloud);
 
 }  // namespace outside

@@ -9,25 +9,25 @@ using Json = nlohmann::json;
 namespace {
 
 constexpr auto IdlePause = std::chrono::milliseconds(200);
-/// A picture comes with every second packet of the music.
+/// Number of music packets for each picture of the show.
 constexpr uint64_t PacketsPerPicture = 2;
 
-std::string Picture(const std::string& planes) {
+std::string PackPicture(const std::string& planes) {
     std::string picture;
-    for (const int side : {Show::Width, Show::Height}) {
+    for (const int side : {LightShow::Width, LightShow::Height}) {
         picture += static_cast<char>(side);
         picture += static_cast<char>(side >> 8);
     }
     return picture + planes;
 }
 
-/// Silent when the file can't be used.
-Loop Open(const LocalServer& server, const std::string& name) {
+/// Loads a sound from the content's folder rooms/. If that fails, logs it and returns silence.
+SoundLoop Open(const LocalServer& server, const std::string& name) {
     try {
-        return Loop(server.Options().contentFolder / "rooms" / name);
+        return SoundLoop(server.Options().contentFolder / "rooms" / name);
     } catch (const std::exception& error) {
         server.Options().log("rooms/" + name + ": " + error.what());
-        return Loop();
+        return SoundLoop();
     }
 }
 
@@ -41,30 +41,31 @@ Programme::Programme(const LocalServer& server, Rooms& rooms)
         m_sounds.push_back(Open(server, sound.value("file", "")));
         sound["id"] = m_sounds.size();
     }
-    m_rooms.Describe(Kind::Background, {{"sounds", std::move(sounds)}});
-    Wait();
+    m_rooms.SetJoinData(Kind::Background, {{"sounds", std::move(sounds)}});
+    SendDuePackets();
 }
 
-void Programme::Wait() {
-    const bool needed = m_rooms.Occupied(Kind::Background) || m_rooms.Occupied(Kind::Live);
+void Programme::SendDuePackets() {
+    const bool needed = m_rooms.IsOccupied(Kind::Background) || m_rooms.IsOccupied(Kind::Live);
     const auto now = Clock::now();
     if (!needed) m_next = now;
-    // What couldn't be sent in time for long is left out.
+    // Skip packets that are long overdue.
     if (now - m_next > IdlePause) m_next = now;
-    for (; needed && m_next <= now; m_next += Loop::PacketTime) Step();
-    m_server.After(needed ? Loop::PacketTime / 2 : IdlePause, [this] { Wait(); });
+    for (; needed && m_next <= now; m_next += SoundLoop::PacketTime) SendNextPackets();
+    m_server.After(needed ? SoundLoop::PacketTime / 2 : IdlePause, [this] { SendDuePackets(); });
 }
 
-void Programme::Step() {
-    if (m_rooms.Occupied(Kind::Background)) {
+void Programme::SendNextPackets() {
+    if (m_rooms.IsOccupied(Kind::Background)) {
         for (size_t i = 0; i < m_sounds.size(); ++i)
-            m_rooms.Play(Kind::Background, Content::Sound, i + 1, m_sounds[i].Next());
+            m_rooms.SendToRooms(Kind::Background, Content::Sound, i + 1, m_sounds[i].NextPacket());
     }
-    if (!m_rooms.Occupied(Kind::Live)) return;
-    m_rooms.Play(Kind::Live, Content::Sound, Performer, m_music.Next());
+    if (!m_rooms.IsOccupied(Kind::Live)) return;
+    m_rooms.SendToRooms(Kind::Live, Content::Sound, Performer, m_music.NextPacket());
     if (++m_packets % PacketsPerPicture != 0) return;
-    const double seconds = std::chrono::duration<double>(m_packets * Loop::PacketTime).count();
-    m_rooms.Play(Kind::Live, Content::Picture, Performer, Picture(m_show.Paint(seconds, m_music.Loudness())));
+    const double seconds = std::chrono::duration<double>(m_packets * SoundLoop::PacketTime).count();
+    m_rooms.SendToRooms(Kind::Live, Content::Picture, Performer,
+                        PackPicture(m_show.Paint(seconds, m_music.Loudness())));
 }
 
 }  // namespace outside::rooms

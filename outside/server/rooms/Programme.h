@@ -4,17 +4,17 @@
 #include <cstdint>
 #include <vector>
 
-#include "outside/server/rooms/Loop.h"
+#include "outside/server/rooms/LightShow.h"
 #include "outside/server/rooms/Rooms.h"
-#include "outside/server/rooms/Show.h"
+#include "outside/server/rooms/SoundLoop.h"
 
 namespace outside::rooms {
 
-/// What the server itself plays while somebody is there: the sounds of the square, as the content's file
-/// rooms/sounds.json lists them with their places, and the live room's show.
+/// Sends the server's own sounds and pictures to the voice rooms that have guests. Background rooms get the
+/// sounds that the content's file rooms/sounds.json lists, with their positions. Live rooms get a show.
 class Programme {
 public:
-    /// Whom guests of a live room ask for.
+    /// Id of the show's sender. Guests of a live room ask to hear this id.
     static constexpr uint64_t Performer = 1;
 
     Programme(const LocalServer& server, Rooms& rooms);
@@ -22,15 +22,15 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    void Wait();
-    void Step();
+    void SendDuePackets();
+    void SendNextPackets();
 
     const LocalServer& m_server;
     Rooms& m_rooms;
-    /// The guests know them by their numbers, from 1.
-    std::vector<Loop> m_sounds;
-    Loop m_music;
-    Show m_show;
+    /// Background sounds. The sender id of each sound is its position in this list, counted from 1.
+    std::vector<SoundLoop> m_sounds;
+    SoundLoop m_music;
+    LightShow m_show;
     Clock::time_point m_next;
     uint64_t m_packets = 0;
 };

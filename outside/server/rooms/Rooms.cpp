@@ -8,7 +8,7 @@
 
 #include "outside/server/Certificate.h"
 #include "outside/server/Clock.h"
-#include "outside/server/rooms/Loop.h"
+#include "outside/server/rooms/SoundLoop.h"
 
 namespace outside::rooms {
 
@@ -18,11 +18,12 @@ namespace {
 
 constexpr size_t MostTokens = 12;
 constexpr auto EchoDelay = std::chrono::milliseconds(1200);
-/// Who takes nothing for so many messages misses the next ones.
+/// While this many messages wait to be sent to a guest, further sounds and pictures for the guest are
+/// dropped.
 constexpr size_t LongestWait = 100;
 
-bool IsSound(const std::string& packet) {
-    if (packet.empty() || packet.size() > Loop::LongestPacket) return false;
+bool IsOpusPacket(const std::string& packet) {
+    if (packet.empty() || packet.size() > SoundLoop::LongestPacket) return false;
     opus_int16 sizes[48];
     return opus_packet_parse(reinterpret_cast<const unsigned char*>(packet.data()),
                              static_cast<opus_int32>(packet.size()), nullptr, nullptr, sizes, nullptr) > 0;
@@ -30,14 +31,14 @@ bool IsSound(const std::string& packet) {
 
 }  // namespace
 
-std::string Rooms::Admit(const std::string& room, Kind kind, uint64_t role) {
+std::string Rooms::IssueToken(const std::string& room, Kind kind, uint64_t role) {
     std::vector<std::string>& tokens =
         m_rooms.try_emplace(room, Room{kind, {}, {}}).first->second.tokens[role];
     if (tokens.size() == MostTokens) tokens.erase(tokens.begin());
     return tokens.emplace_back(RandomKey(16));
 }
 
-void Rooms::Dismiss(uint64_t role) {
+void Rooms::RemoveRole(uint64_t role) {
     for (auto& [name, room] : m_rooms) {
         if (room.kind == Kind::Call) continue;
         room.tokens.erase(role);
@@ -55,11 +56,11 @@ void Rooms::Close(const std::string& name) {
     m_rooms.erase(room);
 }
 
-void Rooms::Echo(const std::string& room, uint64_t resident) {
+void Rooms::EnableEcho(const std::string& room, uint64_t resident) {
     if (const auto found = m_rooms.find(room); found != m_rooms.end()) found->second.echo = resident;
 }
 
-bool Rooms::Tell(uint64_t role, const std::string& message) const {
+bool Rooms::SendMessage(uint64_t role, const std::string& message) const {
     bool told = false;
     for (const auto& [name, room] : m_rooms) {
         const auto guest = room.guests.find(role);
@@ -70,55 +71,56 @@ bool Rooms::Tell(uint64_t role, const std::string& message) const {
     return told;
 }
 
-bool Rooms::Occupied(Kind kind) const {
+bool Rooms::IsOccupied(Kind kind) const {
     return std::any_of(m_rooms.begin(), m_rooms.end(), [&](const auto& entry) {
         return entry.second.kind == kind && !entry.second.guests.empty();
     });
 }
 
-void Rooms::Play(Kind kind, Content content, uint64_t from, std::string_view bytes) const {
+void Rooms::SendToRooms(Kind kind, Content content, uint64_t from, std::string_view bytes) const {
     for (const auto& [name, room] : m_rooms) {
-        if (room.kind == kind) Send(room, content, from, bytes);
+        if (room.kind == kind) SendToGuests(room, content, from, bytes);
     }
 }
 
-void Rooms::Send(const Room& room, Content content, uint64_t from, std::string_view bytes) {
+void Rooms::SendToGuests(const Room& room, Content content, uint64_t from, std::string_view bytes) {
     std::string message(1, static_cast<char>(content));
     for (int i = 0; i < 8; ++i) message += static_cast<char>(from >> (8 * i));
     message += bytes;
     const bool all = room.kind == Kind::Call || room.kind == Kind::Background;
     for (const auto& [role, guest] : room.guests) {
-        if (role != from && (all || guest.hears.contains(from)) && guest.socket.Waiting() < LongestWait)
+        if (role != from && (all || guest.hears.contains(from)) &&
+            guest.socket.QueuedMessages() < LongestWait)
             guest.socket.SendBinary(message);
     }
 }
 
-// --- One guest
+// --- Messages from guests
 
-void Rooms::Open(Socket socket) {
+void Rooms::AcceptSocket(Socket socket) {
     const auto seat = std::make_shared<Seat>();
     socket.OnMessage([self = shared_from_this(), socket, seat](const std::string& message, bool binary) {
         if (binary)
-            self->Speak(*seat, message);
+            self->ForwardSound(*seat, message);
         else
-            self->Read(socket, *seat, message);
+            self->HandleMessage(socket, *seat, message);
     });
-    socket.OnClose([self = shared_from_this(), seat](int, const std::string&) { self->Leave(*seat); });
+    socket.OnClose([self = shared_from_this(), seat](int, const std::string&) { self->LeaveRoom(*seat); });
 }
 
-void Rooms::Read(const Socket& socket, Seat& seat, const std::string& message) {
-    if (message.size() > limits::Request) throw std::length_error("a wish is too long");
+void Rooms::HandleMessage(const Socket& socket, Seat& seat, const std::string& message) {
+    if (message.size() > limits::Request) throw std::length_error("a message is too long");
     const Json wish = ParseJson<Json>(message, false);
     try {
-        if (wish.is_object() && wish.contains("room")) return Enter(socket, seat, wish);
+        if (wish.is_object() && wish.contains("room")) return EnterRoom(socket, seat, wish);
         if (Guest* guest = Find(seat); guest && wish.is_object() && wish.contains("hear"))
             guest->hears = wish.at("hear").get<std::set<uint64_t>>();
     } catch (const Json::exception&) {
-        // Nothing of ours.
+        // Ignore messages in another format.
     }
 }
 
-void Rooms::Enter(const Socket& socket, Seat& seat, const Json& wish) {
+void Rooms::EnterRoom(const Socket& socket, Seat& seat, const Json& wish) {
     const std::string name = wish.at("room"), token = wish.at("token");
     const uint64_t role = wish.at("role");
     const auto room = m_rooms.find(name);
@@ -131,9 +133,9 @@ void Rooms::Enter(const Socket& socket, Seat& seat, const Json& wish) {
     if (rights == room->second.tokens.end() ||
         std::ranges::find(rights->second, token) == rights->second.end())
         return refuse();
-    Leave(seat);
+    LeaveRoom(seat);
     auto& guests = room->second.guests;
-    // The line before may not know yet that it's broken.
+    // Close the player's earlier connection. It may have broken without the server having noticed.
     if (const auto before = guests.find(role); before != guests.end()) before->second.socket.Close();
     seat = {name, role, ++m_lastNumber};
     guests.insert_or_assign(role, Guest{socket, seat.number, {}});
@@ -143,22 +145,22 @@ void Rooms::Enter(const Socket& socket, Seat& seat, const Json& wish) {
     socket.SendText(joined.dump());
 }
 
-void Rooms::Speak(const Seat& seat, const std::string& packet) {
-    if (!Find(seat) || !IsSound(packet)) return;
+void Rooms::ForwardSound(const Seat& seat, const std::string& packet) {
+    if (!Find(seat) || !IsOpusPacket(packet)) return;
     const Room& room = m_rooms.at(seat.room);
     if (room.kind != Kind::Near && room.kind != Kind::Call) return;
     const auto silenced = m_silenced.find(seat.role);
     if (room.kind == Kind::Near && silenced != m_silenced.end() && UtcMilliseconds() < silenced->second)
         return;
-    Send(room, Content::Sound, seat.role, packet);
+    SendToGuests(room, Content::Sound, seat.role, packet);
     if (room.echo == 0) return;
     m_server.After(EchoDelay, [this, name = seat.room, packet] {
         const auto found = m_rooms.find(name);
-        if (found != m_rooms.end()) Send(found->second, Content::Sound, found->second.echo, packet);
+        if (found != m_rooms.end()) SendToGuests(found->second, Content::Sound, found->second.echo, packet);
     });
 }
 
-void Rooms::Leave(const Seat& seat) {
+void Rooms::LeaveRoom(const Seat& seat) {
     if (Find(seat)) m_rooms.at(seat.room).guests.erase(seat.role);
 }
 

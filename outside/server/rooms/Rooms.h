@@ -14,61 +14,68 @@
 
 namespace outside::rooms {
 
-/// In a near room everybody speaks and is heard by who asks for it, in a call everybody hears everybody. The
-/// other two only bring what the server plays: sounds that stand in a space, and a show that is asked for.
+/// Kinds of voice rooms. `Near`: guests speak, and choose whom they hear. `Call`: all guests hear each other.
+/// `Background`: guests hear only the server's sounds, which have positions in the space. `Live`: guests get
+/// only the server's show, if they ask for it.
 enum class Kind { Near, Call, Background, Live };
 
-/// What a message from the server to a guest carries.
+/// Type of a binary message from the server to a guest.
 enum class Content : char { Sound = 'S', Picture = 'P' };
 
-/// Carries sounds and pictures between those who are in the same room.
+/// Passes on sounds and pictures between the guests of each voice room.
 ///
-/// Each guest has a WebSocket of its own, at /rooms. It says who it is and shows its token, and hears
-/// "joined" or "refused":
+/// Each guest connects to /rooms with a WebSocket of its own. It sends the room's name, the id of its role
+/// (the user's character in the world) and its token. The server responds with "joined" or "refused":
 ///
 ///     {"room":"near-10101","role":10000001,"token":"..."}       {"joined":true}
 ///
-/// In a background room "joined" brings a list "sounds", each with the "id" from which it comes, its "place"
-/// in the space, its "volume", and "near", the metres up to which it is that loud.
+/// In a background room, the response also has a list "sounds". Each sound has the "id" of its sender, its
+/// "place" in the space, its "volume", and "near", the distance in metres up to which it has this volume.
 ///
-/// From then on a guest may say whom it wants to hear, {"hear":[10000002,100017]}, and the server may have a
-/// message for its host, {"message":"..."}. A binary message from a guest is an Opus packet. One to a guest
-/// is a letter, see Content, who it comes from as 8 bytes, the lowest first, and an Opus packet or a picture:
-/// width and height as 2 bytes each, luma, then blue and red in turn for every two by two pixels.
+/// After that, a guest can send the ids of the roles that it wants to hear, {"hear":[10000002,100017]}, and
+/// the server can send a message for the client, {"message":"..."}. A binary message from a guest is an Opus
+/// packet. A binary message to a guest consists of a letter (see Content), the sender's id as 8 bytes, and an
+/// Opus packet or a picture. A picture consists of width and height as 2 bytes each, luma, and then blue and
+/// red chroma in turn for every two by two pixels. Numbers are little-endian.
 class Rooms : public std::enable_shared_from_this<Rooms> {
 public:
     explicit Rooms(const LocalServer& server) : m_server(server) {}
 
-    /// Somebody is at the door.
-    void Open(Socket socket);
+    /// Handles a new WebSocket at /rooms.
+    void AcceptSocket(Socket socket);
 
-    /// The text with which this role, and nobody else, enters this room. The ones before stay good for as
-    /// many requests as a client may send before it sees the first answer.
-    std::string Admit(const std::string& room, Kind kind, uint64_t role);
-    /// For a role that leaves its space: the way back is closed too. Calls go on.
-    void Dismiss(uint64_t role);
-    /// The end of a call.
+    /// Returns a new token with which only this player can enter the room. The player's latest tokens stay
+    /// valid, too, because a client may ask for several before it receives the first.
+    std::string IssueToken(const std::string& room, Kind kind, uint64_t role);
+    /// Call this when a player leaves a space. Removes the player from all rooms except calls, and makes the
+    /// player's tokens for these rooms invalid.
+    void RemoveRole(uint64_t role);
+    /// Closes the room of a call that has ended.
     void Close(const std::string& room);
-    /// In this room, what anybody says comes back as from `resident`, a little later.
-    void Echo(const std::string& room, uint64_t resident);
+    /// Makes a room repeat everything that is said in it, a little later. The repetition seems to come from
+    /// `resident`, a character that the server controls.
+    void EnableEcho(const std::string& room, uint64_t resident);
 
-    /// In near rooms nobody hears the role until then, in milliseconds since 1970.
+    /// Mutes a player in the rooms of Kind::Near until this time, in milliseconds since 1970. Until then, the
+    /// player can't write in chat channels either (see world/Chat.cpp).
     void Silence(uint64_t role, uint64_t until) { m_silenced[role] = until; }
     uint64_t SilencedUntil(uint64_t role) const {
         const auto found = m_silenced.find(role);
         return found == m_silenced.end() ? 0 : found->second;
     }
-    /// A message from the rooms in which the role speaks. False when it's in none.
-    bool Tell(uint64_t role, const std::string& message) const;
+    /// Sends a message to a player's client, through the rooms of Kind::Near and Kind::Call in which the
+    /// player is. Returns false if the player is in none.
+    bool SendMessage(uint64_t role, const std::string& message) const;
 
-    /// Guests of this kind of room are told it as they come in.
-    void Describe(Kind kind, nlohmann::json more) { m_descriptions[kind] = std::move(more); }
-    bool Occupied(Kind kind) const;
-    /// To all rooms of the kind.
-    void Play(Kind kind, Content content, uint64_t from, std::string_view bytes) const;
+    /// Sets the fields that the server adds to {"joined":true} for guests of this kind of room.
+    void SetJoinData(Kind kind, nlohmann::json more) { m_descriptions[kind] = std::move(more); }
+    bool IsOccupied(Kind kind) const;
+    /// Sends a sound or a picture to all rooms of this kind.
+    void SendToRooms(Kind kind, Content content, uint64_t from, std::string_view bytes) const;
 
 private:
-    /// Where a socket sits; none before it was let in.
+    /// The room that the guest of a WebSocket has entered, and the guest's role id. Empty until the guest has
+    /// entered. `number` is different for each entry into a room.
     struct Seat {
         std::string room;
         uint64_t role = 0, number = 0;
@@ -80,19 +87,20 @@ private:
     };
     struct Room {
         Kind kind;
-        /// The latest ones last.
+        /// The tokens with which each player can enter this room, by role id. The latest token is the last.
         std::map<uint64_t, std::vector<std::string>> tokens;
         std::map<uint64_t, Guest> guests;
         uint64_t echo = 0;
     };
 
-    void Enter(const Socket& socket, Seat& seat, const nlohmann::json& wish);
-    void Read(const Socket& socket, Seat& seat, const std::string& message);
-    void Speak(const Seat& seat, const std::string& packet);
-    void Leave(const Seat& seat);
-    /// None when another line has taken the seat.
+    void EnterRoom(const Socket& socket, Seat& seat, const nlohmann::json& wish);
+    void HandleMessage(const Socket& socket, Seat& seat, const std::string& message);
+    void ForwardSound(const Seat& seat, const std::string& packet);
+    void LeaveRoom(const Seat& seat);
+    /// Returns the guest to whom `seat` belongs, or null if the guest has left or has entered again over
+    /// another connection.
     Guest* Find(const Seat& seat);
-    static void Send(const Room& room, Content content, uint64_t from, std::string_view bytes);
+    static void SendToGuests(const Room& room, Content content, uint64_t from, std::string_view bytes);
 
     const LocalServer& m_server;
     std::map<std::string, Room> m_rooms;

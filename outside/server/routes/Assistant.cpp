@@ -20,12 +20,13 @@ struct Task {
     std::chrono::system_clock::time_point created = std::chrono::system_clock::now();
 };
 
-/// The assistant of one server, with the pictures that she is asked for.
+/// Answers users' questions as the assistant. If she is asked for a drawing, the answer is the id of a task,
+/// and the client asks for the task's state until the picture is ready.
 class Chat {
 public:
     explicit Chat(const LocalServer& server) : m_server(server), m_assistant(server.Options()) {}
 
-    void Answer(const Request& request, const Reply& reply, bool streamed) {
+    void AnswerQuestion(const Request& request, const Reply& reply, bool streamed) {
         speech::Respond(request.body, reply, [&](const Json& body) {
             const std::string question = body.at("content");
             if (body.at("skill_id") != m_server.Options().smartChatSkillId)
@@ -39,13 +40,13 @@ public:
                 data["answer"] = "";
                 data["task_id"] = StartTask(answer.picture);
             } else if (!answer.place.empty()) {
-                data["intents"] = Json::array({Navigation(answer.place)});
+                data["intents"] = Json::array({NavigationIntent(answer.place)});
             }
             streamed ? Stream(reply, data) : Send(reply, speech::Success(data));
         });
     }
 
-    void TellTask(const Request& request, const Reply& reply) const {
+    void SendTaskState(const Request& request, const Reply& reply) const {
         const std::string id = request.Query("task_id");
         const auto task =
             std::find_if(m_tasks.begin(), m_tasks.end(), [&](const Task& t) { return t.id == id; });
@@ -68,7 +69,7 @@ public:
     }
 
 private:
-    static Json Navigation(const std::string& place) {
+    static Json NavigationIntent(const std::string& place) {
         const Json slot = {{"slot_name", "user_nav_target"},
                            {"slot_values", Json::array({Json{{"normalized_word", place}}})}};
         return {{"intent_name", "NAV"}, {"slots", Json::array({slot})}};
@@ -80,7 +81,8 @@ private:
         return m_tasks.back().id;
     }
 
-    /// A few letters at a time, each with an envelope of its own; only the last one has the rest of the data.
+    /// Sends the answer as server-sent events with a few characters each. Only the last event has all fields
+    /// of `data`, such as the id of a drawing task.
     void Stream(const Reply& reply, Json data) const {
         constexpr size_t Piece = 6;
         const auto events = std::make_shared<std::deque<std::string>>();
@@ -91,7 +93,7 @@ private:
         size_t from = 0;
         while (text.size() - from > Piece) {
             size_t end = from + Piece;
-            // Whole characters.
+            // Don't cut a character in two.
             while (end < text.size() && (text[end] & 0xC0) == 0x80) ++end;
             if (end == text.size()) break;
             add({{"answer", text.substr(from, end - from)}, {"session_id", data["session_id"]}});
@@ -117,8 +119,8 @@ private:
 
 }  // namespace
 
-/// The assistant who answers what is typed or said to her, and draws. Each call is there twice: for
-/// everybody, and within the business back end for who is signed in.
+/// Adds the routes of the assistant, who answers typed or spoken questions and draws pictures. Each route has
+/// two paths: one for all clients, and one only for signed-in users.
 void AddAssistant(LocalServer& server) {
     const auto chat = std::make_shared<Chat>(server);
     const auto guard = [&server](LocalServer::Handler handler) {
@@ -136,12 +138,12 @@ void AddAssistant(LocalServer& server) {
     for (const bool streamed : {false, true}) {
         add("POST", std::string("/text_to_text/assemble") + (streamed ? "/stream" : ""),
             [chat, streamed](const Request& request, Reply reply) {
-                chat->Answer(request, reply, streamed);
+                chat->AnswerQuestion(request, reply, streamed);
             });
     }
     add("GET", "/text_to_img/task/info",
-        [chat](const Request& request, Reply reply) { chat->TellTask(request, reply); });
-    server.Serve("/pictures", AnswersFolder(server.Options()) / "pictures");
+        [chat](const Request& request, Reply reply) { chat->SendTaskState(request, reply); });
+    server.ServeFolder("/pictures", AnswersFolder(server.Options()) / "pictures");
 }
 
 }  // namespace outside

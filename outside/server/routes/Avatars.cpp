@@ -1,6 +1,6 @@
-#include "outside/server/Codes.h"
+#include "outside/server/Encoding.h"
 #include "outside/server/Json.h"
-#include "outside/server/avatars/Sentences.h"
+#include "outside/server/avatars/TextToAvatar.h"
 #include "outside/server/routes/Routes.h"
 
 namespace outside {
@@ -8,11 +8,11 @@ namespace outside {
 namespace {
 
 using avatars::Faces;
-using avatars::Sentences;
+using avatars::TextToAvatar;
 
 enum PhotoError { WrongSignature = 1001, NoPhoto = 1002 };
 
-/// The photo's bytes; the empty text when there are none.
+/// Returns the photo's bytes, or an empty string if the request has no photo.
 std::string PhotoOf(const Json& body) {
     const auto data = FromBase64(body.value("data", ""));
     const Json photo = ParseJson(data.value_or(""), false);
@@ -26,24 +26,26 @@ Json AnswerPhoto(const Faces& faces, const std::string& request) {
     if (body.at("cmdid") != Md5(text)) return {{"err_no", WrongSignature}};
     const std::string photo = PhotoOf(body);
     if (photo.empty()) return {{"err_no", NoPhoto}};
-    return {{"err_no", 0}, {"result", {{"skeleton_point", Json::array({faces.Make(photo)})}}}};
+    return {{"err_no", 0}, {"result", {{"skeleton_point", Json::array({faces.RandomFace(photo)})}}}};
 }
 
-/// A person as clients send and get it: texts within the text.
-Json Write(const Sentences::Person& person) {
+/// Returns a person in the form that clients send and receive. The face and the parts are strings that
+/// contain JSON.
+Json ToJson(const TextToAvatar::Person& person) {
     return {{"skeleton_point", Json::array({person.face}).dump()},
             {"gender", person.gender},
             {"description", person.parts.dump()}};
 }
 
-/// Throws a JSON exception when there is nobody yet.
-Sentences::Person Read(const std::string& text) {
+/// Parses a person in the format that ToJson() returns. Throws a JSON exception if the person is incomplete,
+/// for example because the client has no avatar yet.
+TextToAvatar::Person ParsePerson(const std::string& text) {
     const Json json = ParseJson(text);
     const auto inner = [&](const char* key) { return ParseJson(json.at(key).get<std::string>()); };
     return {inner("skeleton_point").at(0), json.at("gender"), inner("description")};
 }
 
-Json AnswerSentence(Sentences& sentences, const std::string& salt, const std::string& request) {
+Json AnswerSentence(TextToAvatar& textToAvatar, const std::string& salt, const std::string& request) {
     const Json body = ParseJson(request);
     const std::string query = body.at("query");
     if (body.at("sign") != Md5(query + body.at("timestamp").dump() + salt))
@@ -52,20 +54,22 @@ Json AnswerSentence(Sentences& sentences, const std::string& salt, const std::st
     const std::string sentence = form.at("query"), before = form.value("json", "");
     if (sentence.size() > limits::Sentence) return {{"err_msg", "the sentence is too long"}};
     const std::string user = form.at("username").is_string() ? form["username"] : "";
-    Sentences::Person person = before.empty() ? sentences.Make(user, sentence) : Read(before);
+    TextToAvatar::Person person =
+        before.empty() ? textToAvatar.RandomPerson(user, sentence) : ParsePerson(before);
     std::string answer;
-    for (const std::string& word : sentences.Change(person, sentence))
+    for (const std::string& word : textToAvatar.ApplySentence(person, sentence))
         answer += (answer.empty() ? "好的：" : "、") + word;
-    // Or somebody would lose a look by a sentence that says nothing of looks.
-    if (answer.empty()) return {{"err_msg", "not a word is known"}};
-    const Json result = {{"data", {{"answer", answer}, {"json", Write(person)}}}};
+    // No word was understood. Return an error, or the client would replace the user's look with a random one.
+    if (answer.empty()) return {{"err_msg", "the sentence contains no known word"}};
+    const Json result = {{"data", {{"answer", answer}, {"json", ToJson(person)}}}};
     return {{"err_msg", "success"}, {"result", result.dump()}};
 }
 
 }  // namespace
 
-/// What people can wear, and the makers of avatars: one from a photo, one from a sentence. Neither
-/// understands what it gets, but the same always gives the same.
+/// Adds the routes for the list of clothes, and for two services that create avatars: one from a photo, and
+/// one from a sentence. The photo isn't analysed, and only single words of the sentence are understood. The
+/// same input always gives the same avatar.
 void AddAvatars(LocalServer& server) {
     Json clothes = Json::array();
     for (const avatars::Garment& item : avatars::ReadClothes(server.Options().contentFolder)) {
@@ -80,14 +84,14 @@ void AddAvatars(LocalServer& server) {
                  });
 
     const auto faces = std::make_shared<Faces>(server.Options().contentFolder);
-    // The path ends with a token.
+    // The "*" stands for a token, which isn't checked.
     server.Route(
         "POST", "/meta/open/api/capability/v1/task/face/skeleton/submit/*",
         [faces](const Request& request, Reply reply) { Send(reply, AnswerPhoto(*faces, request.body)); });
-    const auto sentences = std::make_shared<Sentences>(server.Options(), *faces);
+    const auto textToAvatar = std::make_shared<TextToAvatar>(server.Options(), *faces);
     server.Route("POST", "/ostrel/api/v2/pta/one_word2avatar",
-                 [faces, sentences, &server](const Request& request, Reply reply) {
-                     Send(reply, AnswerSentence(*sentences, server.Options().sentenceSalt, request.body));
+                 [faces, textToAvatar, &server](const Request& request, Reply reply) {
+                     Send(reply, AnswerSentence(*textToAvatar, server.Options().sentenceSalt, request.body));
                  });
 }
 

@@ -2,7 +2,8 @@
 
 namespace outside {
 
-/// Calls of the business back end that always get the same answer.
+/// Adds routes that always send the same response. They belong to the business back end, the REST server for
+/// most of the client's requests.
 void AddBusiness(LocalServer& server) {
     struct Call {
         const char *method, *path, *answer;

@@ -2,9 +2,10 @@
 
 namespace outside {
 
-/// The files of the content folder below /content.
+/// Serves the files of the content folder below /content.
 void AddContent(LocalServer& server) {
-    if (!server.Options().contentFolder.empty()) server.Serve("/content", server.Options().contentFolder);
+    if (!server.Options().contentFolder.empty())
+        server.ServeFolder("/content", server.Options().contentFolder);
 }
 
 }  // namespace outside

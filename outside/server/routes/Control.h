@@ -4,8 +4,9 @@
 
 namespace outside {
 
-/// Answers only who has the server's control key, in the header "X-Control-Key". What the handler throws
-/// becomes the answer to a bad request.
-LocalServer::Handler Guarded(const LocalServer& server, LocalServer::Handler handler);
+/// Returns a handler that calls `handler` only if the request has the server's control key in the header
+/// "X-Control-Key"; otherwise the response has status 403. If `handler` throws, the response has status 400
+/// and the error's text.
+LocalServer::Handler WithControlKey(const LocalServer& server, LocalServer::Handler handler);
 
 }  // namespace outside

@@ -2,7 +2,7 @@
 
 namespace outside {
 
-/// A WebSocket at /echo that returns each message as it came.
+/// Adds a WebSocket at /echo that sends each message back unchanged.
 void AddEcho(LocalServer& server) {
     server.OnSocket("/echo", [](const Request&, Socket socket) {
         socket.OnMessage([socket](const std::string& message, bool binary) {

@@ -9,7 +9,7 @@ namespace outside {
 
 namespace {
 
-/// The members of Fault under their own names; times in milliseconds.
+/// Functions that set a member of Fault from JSON, by the member's name. Times are in milliseconds.
 const std::map<std::string, std::function<void(Fault&, const Json&)>> kFields = {
     {"times", [](Fault& fault, const Json& value) { fault.times = value; }},
     {"late", [](Fault& fault, const Json& value) { fault.late = std::chrono::milliseconds(value); }},
@@ -30,7 +30,7 @@ void AddFaultFrom(const Json& order, LocalServer& server) {
     for (const auto& [name, value] : order.items()) {
         if (name == "path") continue;
         auto field = kFields.find(name);
-        if (field == kFields.end()) throw std::invalid_argument("a fault has no \"" + name + "\"");
+        if (field == kFields.end()) throw std::invalid_argument("a fault has no field \"" + name + "\"");
         field->second(fault, value);
     }
     server.AddFault(order.at("path"), fault);
@@ -38,14 +38,16 @@ void AddFaultFrom(const Json& order, LocalServer& server) {
 
 }  // namespace
 
-/// POST /control/faults adds the fault that the body describes, such as {"path":"/content/*","cutAfter":100};
-/// DELETE ends all. Both need the server's control key in the header "X-Control-Key".
+/// Adds the routes with which tests and developers cause faults. POST /control/faults adds the fault in the
+/// body, such as {"path":"/content/*","cutAfter":100}. DELETE removes all faults. Both need the server's
+/// control key in the header "X-Control-Key".
 void AddFaults(LocalServer& server) {
-    server.Route("POST", "/control/faults", Guarded(server, [&server](const Request& request, Reply reply) {
+    server.Route("POST", "/control/faults",
+                 WithControlKey(server, [&server](const Request& request, Reply reply) {
                      AddFaultFrom(ParseJson(request.body), server);
                      reply.Send("done\n");
                  }));
-    server.Route("DELETE", "/control/faults", Guarded(server, [&server](const Request&, Reply reply) {
+    server.Route("DELETE", "/control/faults", WithControlKey(server, [&server](const Request&, Reply reply) {
                      server.ClearFaults();
                      reply.Send("done\n");
                  }));

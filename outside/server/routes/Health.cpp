@@ -2,7 +2,8 @@
 
 namespace outside {
 
-/// Tells at /control/health that this server lives and which one it is: the access key names it.
+/// Adds /control/health, which shows that the server is running. The response contains the access key, by
+/// which callers recognise their own server.
 void AddHealth(LocalServer& server) {
     server.Route("GET", "/control/health", [&server](const Request&, Reply reply) {
         reply.Send("{\"accessKey\":\"" + server.Options().accessKey + "\"}", "application/json");

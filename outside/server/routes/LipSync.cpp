@@ -1,4 +1,4 @@
-#include "outside/server/Codes.h"
+#include "outside/server/Encoding.h"
 #include "outside/server/Json.h"
 #include "outside/server/routes/Routes.h"
 #include "outside/server/speech/Envelope.h"
@@ -10,15 +10,16 @@ namespace {
 
 constexpr int MostWaiting = 20;
 
-/// A message to the client; its body is a text that holds an object.
+/// Returns a message for the client. Its `body` is a string that contains JSON.
 std::string Message(const char* action, const Json& body) {
     return Json{{"action", action}, {"body", body.dump()}}.dump();
 }
 
-/// One message for each 40 ms of the speech: a small WAV file, and what the face does meanwhile.
-std::vector<std::string> Frames(const speech::Speech& said) {
+/// Returns the messages for a speech, one for each 40 ms. Each message contains this part of the sound as a
+/// WAV file, and the blend-shape weights of the face.
+std::vector<std::string> FrameMessages(const speech::Speech& said) {
     constexpr size_t Samples = speech::Rate / 25;
-    const std::vector<speech::Face> faces = speech::Faces(said);
+    const std::vector<speech::Face> faces = speech::FaceAnimation(said);
     speech::Samples sound = said.samples;
     sound.resize(faces.size() * Samples);
     std::vector<std::string> frames;
@@ -36,66 +37,71 @@ std::vector<std::string> Frames(const speech::Speech& said) {
     return frames;
 }
 
-/// One client: tells who it is, then gets each of its sentences spoken, in turn.
-class Line : public std::enable_shared_from_this<Line> {
+/// The connection to one client. The client identifies itself with CONNECT. Then it sends sentences, and gets
+/// the speech and the face's movement for each of them, in the same order.
+class LipSyncClient : public std::enable_shared_from_this<LipSyncClient> {
 public:
-    Line(const LocalServer& server, Socket socket) : m_server(server), m_socket(std::move(socket)) {}
+    LipSyncClient(const LocalServer& server, Socket socket) : m_server(server), m_socket(std::move(socket)) {}
 
-    void Take(const std::string& message) {
+    void Receive(const std::string& message) {
         try {
             const Json json = ParseJson(message);
             const std::string action = json.at("action");
-            // It only keeps the line open.
+            // Clients send this only to keep the connection open.
             if (action == "HEART_BEAT") return;
             const Json body = ParseJson(json.at("body").get_ref<const std::string&>());
             if (action == "CONNECT") return Connect(body);
-            if (!m_known) return m_socket.Close(1008, "nobody has connected");
+            if (!m_signedIn)
+                return m_socket.Close(1008, "the first message must be CONNECT, with a valid key");
             if (action == "TEXT_RENDER") return Render(body.at("text"), body.at("per"));
-            Fail("there is no such action");
+            SendError("there is no such action");
         } catch (const Json::exception&) {
-            Fail("the message can't be read");
+            SendError("the message can't be read");
         }
     }
 
 private:
     void Connect(const Json& body) {
         const ServerOptions& options = m_server.Options();
-        m_known = body.at("appId") == options.lipSyncAppId && body.at("appKey") == options.lipSyncAppKey;
-        m_socket.SendText(Json{{"action", "CONNECT"}, {"message", m_known ? "success" : "refused"}}.dump());
+        m_signedIn = body.at("appId") == options.lipSyncAppId && body.at("appKey") == options.lipSyncAppKey;
+        m_socket.SendText(
+            Json{{"action", "CONNECT"}, {"message", m_signedIn ? "success" : "refused"}}.dump());
     }
 
     void Render(const std::string& text, int voice) {
-        if (text.size() > limits::Sentence) return Fail("the text is too long");
-        if (m_waiting == MostWaiting) return Fail("too many texts wait");
+        if (text.size() > limits::Sentence) return SendError("the text is too long");
+        if (m_waiting == MostWaiting) return SendError("too many texts are waiting");
         ++m_waiting;
-        m_server.Work(
-            speech::Speaking, [=] { return Frames(speech::Say(text, {.woman = voice != speech::Man})); },
+        m_server.RunInBackground(
+            speech::SpeakingThread,
+            [=] { return FrameMessages(speech::Synthesise(text, {.woman = voice != speech::MaleVoice})); },
             [self = shared_from_this(), text](std::optional<std::vector<std::string>>& frames) {
                 --self->m_waiting;
-                if (!frames) return self->Fail("there is no voice");
+                if (!frames) return self->SendError("the speech synthesis has failed");
                 self->m_socket.SendText(Message("DOWN_SUBTITLE", {{"content", text}}));
                 for (std::string& frame : *frames) self->m_socket.SendText(std::move(frame));
             });
     }
 
-    /// Clients pass over actions that they don't know, but read every body.
-    void Fail(const char* reason) {
+    /// Sends an error. The body has to be valid JSON: clients ignore an action that they don't know, but may
+    /// still parse the body.
+    void SendError(const char* reason) {
         m_socket.SendText(Json{{"action", "ERROR"}, {"message", reason}, {"body", "{}"}}.dump());
     }
 
     const LocalServer& m_server;
     Socket m_socket;
-    bool m_known = false;
+    bool m_signedIn = false;
     int m_waiting = 0;
 };
 
 }  // namespace
 
-/// Speaks sentences and moves a face with them.
+/// Adds the WebSocket that turns sentences into speech and matching movements of a face.
 void AddLipSync(LocalServer& server) {
     server.OnSocket("/digitalhuman-ws", [&server](const Request&, Socket socket) {
-        const auto line = std::make_shared<Line>(server, socket);
-        socket.OnMessage([line](const std::string& message, bool) { line->Take(message); });
+        const auto client = std::make_shared<LipSyncClient>(server, socket);
+        socket.OnMessage([client](const std::string& message, bool) { client->Receive(message); });
     });
 }
 

@@ -11,8 +11,8 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-/// Sends a film round and round at the pace at which it is watched. Whoever tunes in sees the same moment as
-/// all others.
+/// Broadcasts a film in an endless loop, at the speed at which it's watched. All clients see the same moment,
+/// no matter when they join.
 class Broadcast {
 public:
     Broadcast(LocalServer& server, const std::filesystem::path& film)
@@ -20,36 +20,39 @@ public:
         m_film.resize(m_film.size() - m_film.size() % Packet);
     }
 
-    static void Listen(const std::shared_ptr<Broadcast>& self, const Reply& reply) {
+    static void AddListener(const std::shared_ptr<Broadcast>& self, const Reply& reply) {
         if (self->m_film.empty()) return (void)reply.Status(404).Send("no such film\n");
         const bool first = self->m_listeners.empty();
-        if (first) self->m_sent = self->Due();
+        if (first) self->m_sent = self->BytesDue();
         reply.Header("Content-Type", "video/mp2t");
-        // Players look at the first seconds before they begin, and these are over already.
+        // Send the last three seconds at once, because media players examine the first seconds of a stream
+        // before they start.
         reply.Write(self->Part(self->m_sent - std::min(self->m_sent, Ahead), self->m_sent));
         self->m_listeners.push_back(reply);
-        if (first) Send(self);
+        if (first) SendDueBytes(self);
     }
 
 private:
-    /// Bytes of the format's packets, and a second's at the rate at which the film was made.
+    /// `Packet`: bytes in a packet of the film's format. `Rate`: bytes to send per second; the film's file
+    /// has to be made for this rate. `Ahead`: bytes of three seconds, in whole packets.
     static constexpr uint64_t Packet = 188, Rate = 560'000 / 8, Ahead = 3 * Rate / Packet * Packet;
     static constexpr auto Pause = 100ms;
-    /// Who takes nothing for so many pieces misses the next ones.
+    /// While this many pieces wait for a slow client, new ones aren't sent to it.
     static constexpr size_t LongestWait = 100;
 
-    static void Send(const std::shared_ptr<Broadcast>& self) {
-        const uint64_t due = self->Due();
+    static void SendDueBytes(const std::shared_ptr<Broadcast>& self) {
+        const uint64_t due = self->BytesDue();
         const std::string piece = self->Part(self->m_sent, due);
         self->m_sent = due;
         std::erase_if(self->m_listeners, [&](const Reply& reply) {
-            return !reply.Write(reply.Waiting() < LongestWait ? piece : std::string());
+            return !reply.Write(reply.QueuedPieces() < LongestWait ? piece : std::string());
         });
-        if (!self->m_listeners.empty()) self->m_server.After(Pause, [self] { Send(self); });
+        if (!self->m_listeners.empty()) self->m_server.After(Pause, [self] { SendDueBytes(self); });
     }
 
-    /// How many bytes are over. The first listeners of a new server find some too.
-    uint64_t Due() const {
+    /// Returns how many bytes should have been broadcast by now. The count starts at `Ahead`, because even
+    /// the first client gets the last three seconds at once.
+    uint64_t BytesDue() const {
         const auto seconds = std::chrono::duration<double>(Clock::now() - m_start).count();
         return Ahead + static_cast<uint64_t>(seconds * Rate) / Packet * Packet;
     }
@@ -73,12 +76,12 @@ private:
 
 }  // namespace
 
-/// A live stream, whose times jump back whenever its film begins again.
+/// Adds a live stream of a film that starts again and again. The timestamps jump back each time it does.
 void AddLive(LocalServer& server) {
     const auto broadcast =
         std::make_shared<Broadcast>(server, server.Options().contentFolder / "films/Live.ts");
     server.Route("GET", "/live/Live.ts",
-                 [broadcast](const Request&, Reply reply) { Broadcast::Listen(broadcast, reply); });
+                 [broadcast](const Request&, Reply reply) { Broadcast::AddListener(broadcast, reply); });
 }
 
 }  // namespace outside

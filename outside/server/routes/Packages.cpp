@@ -3,19 +3,21 @@
 
 namespace outside {
 
-/// The content packages that ostrel-publish has put into "packages" beside the content folder, below /cdn.
-/// The client asks for that of a world as "home/Android", and for its own as "telvo/Android".
+/// Serves content packages below /cdn. The program ostrel-publish writes them to the folder "packages" beside
+/// the content folder. Clients request the package of a space as "theatre/Android", for example, and their
+/// own as "telvo/Android".
 void AddPackages(LocalServer& server) {
     const std::filesystem::path& content = server.Options().contentFolder;
     const std::filesystem::path packages = content.parent_path() / "packages";
-    if (!content.empty()) server.Serve("/cdn", packages);
-    // The desktop profile asks for an edition of its own, which is the same here.
+    if (!content.empty()) server.ServeFolder("/cdn", packages);
+    // Clients with the desktop profile request the edition "Windows". Send them the same files.
     for (const world::Space& space : world::Spaces) {
         const std::string package = space.package;
         if (!content.empty() && !package.empty())
-            server.Serve("/cdn/" + package + "/Windows", packages / package / "Android");
+            server.ServeFolder("/cdn/" + package + "/Windows", packages / package / "Android");
     }
-    // Nothing of its own was published: then what was shipped is the newest.
+    // If no package was published for the client itself, return version 0.0.0.0, so that clients keep the
+    // content that they were shipped with.
     const std::string own = "/telvo/Android/version_config.json";
     server.Route("GET", "/cdn" + own, [content, list = packages.string() + own](const Request&, Reply reply) {
         if (!content.empty() && std::filesystem::exists(list))

@@ -4,11 +4,11 @@
 
 namespace outside {
 
-/// The product's pages for the system's browser, its announcements, and the answer to who looks for a newer
-/// application.
+/// Adds the product's web pages for the system's browser, the announcements, and the check for a newer
+/// version of the application.
 ///
-/// The documents' addresses have their names behind a "#", which no server sees: one page holds them all, and
-/// shows the one that was asked for.
+/// The address of a document has the document's name after a "#", which browsers don't send. So a single page
+/// contains all documents, and shows the requested one.
 void AddPages(LocalServer& server) {
     const auto page = [file = AnswersFolder(server.Options()) / "pages.html"](const Request&, Reply reply) {
         reply.Send(ReadFile(file), "text/html; charset=utf-8");
@@ -22,7 +22,7 @@ void AddPages(LocalServer& server) {
     });
     const auto news = std::make_shared<LiveFile>(server.Options(), "announcements.json");
     const auto announce = [news, &server](const Request&, Reply reply) {
-        reply.Send(server.WithAddress(news->Read().dump()), "application/json");
+        reply.Send(server.InsertAddress(news->Read().dump()), "application/json");
     };
     server.Route("POST", "/ostrel/api/v2/vr/client/announcement/closable/query", announce);
 }

@@ -8,17 +8,17 @@
 
 namespace outside {
 
-/// Collects the clients' usage reports. GET /control/reports shows the last ones, a line each; it needs the
-/// server's control key in the header "X-Control-Key".
+/// Collects the clients' usage reports. GET /control/reports returns the latest records, one per line. It
+/// needs the server's control key in the header "X-Control-Key".
 void AddReports(LocalServer& server) {
     server.Route("POST", "/ostrel/api/v2/client/sdk/switch", [](const Request&, Reply reply) {
-        // The steps of a start, and an upload every minute.
+        // Turn on the reports about the steps of a client's start, and an upload every minute.
         reply.Send(
             R"({"code":0,"message":"","data":{"1094100":"1","1094136":"1","001001":"1","001003":"1"}})",
             "application/json");
     });
 
-    // Anybody may send them, and they are kept.
+    // These limits are needed because anybody may send reports, and the server keeps them in memory.
     constexpr size_t MostRecords = 1000, LongestRecord = 16 << 10, LongestReport = 1 << 20;
     const auto records = std::make_shared<std::deque<std::string>>();
     server.Route("POST", "/ostrel/api/v2/client/sdk/report", [records](const Request& request, Reply reply) {
@@ -34,10 +34,11 @@ void AddReports(LocalServer& server) {
             }
             reply.Send(R"({"code":0,"message":""})", "application/json");
         } catch (const Json::exception&) {
-            reply.Status(400).Send(R"({"code":1,"message":"this is no report"})", "application/json");
+            reply.Status(400).Send(R"({"code":1,"message":"the body isn't a valid report"})",
+                                   "application/json");
         }
     });
-    server.Route("GET", "/control/reports", Guarded(server, [records](const Request&, Reply reply) {
+    server.Route("GET", "/control/reports", WithControlKey(server, [records](const Request&, Reply reply) {
                      std::string lines;
                      for (const std::string& record : *records) lines += record;
                      reply.Send(lines);

@@ -1,6 +1,7 @@
 #include "outside/server/routes/Routes.h"
 
-// Each name is a function in the file of that name.
+// Each name stands for a file in this folder and its function. For example, Echo.cpp has the function
+// AddEcho().
 #define ROUTE_FILES(ADD) \
     ADD(Assistant)       \
     ADD(Avatars)         \

@@ -6,7 +6,8 @@ namespace outside {
 
 /// Adds the routes of every file in this folder.
 ///
-/// A new group of routes is one file here with one function, and one line in the list of Routes.cpp.
+/// To add a group of routes, create a file NAME.cpp here with the function AddNAME(), and add NAME to the
+/// list in Routes.cpp.
 void AddRoutes(LocalServer& server);
 
 }  // namespace outside

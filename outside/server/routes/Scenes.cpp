@@ -8,12 +8,14 @@ namespace outside {
 
 namespace {
 
-/// A space's description. A number, so nobody leaves the folder.
-std::string NameOf(const std::string& copy) {
+/// Returns the name of the file that describes a space. `copy`: id of the space's copy (its instance). The id
+/// is converted to a number, so that the path can't leave the folder.
+std::string DescriptionFile(const std::string& copy) {
     return std::to_string(std::strtoull(copy.c_str(), nullptr, 10)) + ".json";
 }
 
-/// As its makers published it, but with "{uri}" for the address, which whoever fetches it fills in.
+/// Returns a component's catalog as it was published, but with "{uri}" at the start of each file's address.
+/// Clients replace this placeholder with the component's own address.
 Json Catalog(const std::filesystem::path& folder) {
     Json catalog = Json::parse(ReadFile(folder / "catalog.json"));
     for (Json& entry : catalog.at("entries")) {
@@ -26,29 +28,30 @@ bool HasText(const Json& component, const char* name) {
     return component.contains(name) && component.at(name).is_string();
 }
 
-std::string Publication(const std::filesystem::path& version) {
-    return version.filename().string() + "+" + LastChange(version / "Android/catalog.json");
+std::string VersionTag(const std::filesystem::path& version) {
+    return version.filename().string() + "+" + ModificationTime(version / "Android/catalog.json");
 }
 
 }  // namespace
 
-/// What stands in spaces: their descriptions, the components that those name, and the components' files.
+/// Adds the routes for what stands in spaces: a description of each space, the components (such as market
+/// stalls) that it names, and the components' files.
 void AddScenes(LocalServer& server) {
     const std::filesystem::path answers = AnswersFolder(server.Options()) / "scenes",
                                 components = server.Options().contentFolder.parent_path() / "components";
     server.Route(
         "GET", "/ostrel/api/v2/vr/client/scene/query", [=, &server](const Request& request, Reply reply) {
-            const std::string name = NameOf(request.Query("copy_id"));
+            const std::string name = DescriptionFile(request.Query("copy_id"));
             if (!std::filesystem::exists(answers / name)) return Send(reply, {{"error_code", "sce0001"}});
             Send(reply,
                  {{"error_code", "suc0000"}, {"data", {{"config_url", server.Url("/scenes/" + name)}}}});
         });
     const auto descriptions = std::make_shared<std::map<std::string, LiveFile>>();
     server.Route("GET", "/scenes/*", [=, &server](const Request& request, Reply reply) {
-        const std::string name = NameOf(request.path.substr(request.path.rfind('/') + 1));
+        const std::string name = DescriptionFile(request.path.substr(request.path.rfind('/') + 1));
         if (!std::filesystem::exists(answers / name)) return (void)reply.Status(404).Send("no such space\n");
         LiveFile& file = descriptions->try_emplace(name, server.Options(), "scenes/" + name).first->second;
-        reply.Send(server.WithAddress(file.Read().dump()), "application/json");
+        reply.Send(server.InsertAddress(file.Read().dump()), "application/json");
     });
 
     const auto known = std::make_shared<LiveFile>(server.Options(), "components.json");
@@ -57,12 +60,12 @@ void AddScenes(LocalServer& server) {
                      const std::string ids = "," + request.Query("ids") + ",";
                      Json list = Json::array();
                      for (const Json& component : known->Read()) {
-                         // One that lacks something costs the others nothing.
+                         // Skip an incomplete component, so that the client still gets the others.
                          if (!HasText(component, "id") || !HasText(component, "version")) continue;
                          const std::string id = component.at("id"), version = component.at("version");
                          if (ids.find("," + id + ",") == ids.npos) continue;
                          const std::string url =
-                             server.Url("/components/" + id + "/" + Publication(components / id / version));
+                             server.Url("/components/" + id + "/" + VersionTag(components / id / version));
                          list.push_back(
                              {{"id", id},
                               {"vum_url", url},
@@ -80,7 +83,7 @@ void AddScenes(LocalServer& server) {
             return part.empty() || part == "." || part == "..";
         });
         if (parts.size() < 4 || leaves) return (void)reply.Status(404).Send("no such file\n");
-        // One configuration serves all versions.
+        // All versions of a component share one configuration.
         if (parts.back() == "config.json")
             return reply.SendFile(std::filesystem::path(MARKET) / parts[1] / parts.back());
         std::filesystem::path file = components;

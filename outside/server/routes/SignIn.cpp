@@ -1,5 +1,5 @@
 #include "outside/server/Certificate.h"
-#include "outside/server/Codes.h"
+#include "outside/server/Encoding.h"
 #include "outside/server/File.h"
 #include "outside/server/Json.h"
 #include "outside/server/Signature.h"
@@ -13,44 +13,47 @@ namespace outside {
 
 namespace {
 
-/// What a sign-in can be refused with.
+/// The error that the client gets if its sign-in is refused.
 struct Refusal {
     int code;
     std::string reason;
 };
 
-/// Who signs in with this request; the same text is the same account for ever. Throws a Refusal.
+/// Returns a text that identifies the user who sends this sign-in request. The same text always leads to the
+/// same account. Throws a Refusal if the sign-in is invalid.
 using Identify = std::function<std::string(const Request& request, const Json& body)>;
 
-/// There is no network of phones here: the code for a number is its last six digits.
+/// Returns the verification code for a phone number. It's always the last six digits, because this server
+/// can't send text messages.
 std::string PhoneCode(const std::string& phone) {
     return phone.substr(phone.size() - std::min<size_t>(phone.size(), 6));
 }
 
-std::string ByDevice(const Request&, const Json& body) {
+std::string IdentifyByDevice(const Request&, const Json& body) {
     std::string device = body.at("anonymousId");
-    if (device.empty()) throw Refusal{1001, "which device?"};
+    if (device.empty()) throw Refusal{1001, "the device id is missing"};
     return "device " + device;
 }
 
-/// The account service would be asked here whose cookie it is. Its pages give it another name than its SDK.
-std::string ByCookie(const Request& request, const Json&) {
+/// Identifies the user by the cookie of the account service. Accepts any cookie, since there is no account
+/// service to ask. The service's SDK and its web pages use different names for the cookie.
+std::string IdentifyByCookie(const Request& request, const Json&) {
     std::string cookie = request.Cookie("KAVRO");
     if (cookie.empty()) cookie = request.Cookie("ENKAVRO");
     if (cookie.empty()) throw Refusal{1002, "the account service's cookie is missing"};
     return "account " + cookie;
 }
 
-std::string ByPhone(const Request&, const Json& body) {
+std::string IdentifyByPhone(const Request&, const Json& body) {
     std::string phone = body.at("phone_number"), code = body.at("verification_code");
     if (phone.empty() || code != PhoneCode(phone)) throw Refusal{30002, "the code is wrong"};
     return "phone " + phone;
 }
 
-/// Whose account is which.
-class Owners {
+/// Knows which account belongs to which user, and saves this to `file`. If `file` is empty, saves nothing.
+class AccountRegistry {
 public:
-    explicit Owners(std::filesystem::path file) : m_file(std::move(file)) {
+    explicit AccountRegistry(std::filesystem::path file) : m_file(std::move(file)) {
         const Json kept = Json::parse(ReadFile(m_file), nullptr, false);
         if (!kept.is_object()) return;
         for (const auto& [who, account] : kept.items()) {
@@ -58,12 +61,14 @@ public:
         }
     }
 
-    /// That of a text from Identify; a free one at its first sign-in.
-    std::string AccountOf(const std::string& who) {
-        // The text may hold a secret.
+    /// Returns a user's account. Assigns a free one at the first sign-in. `who`: the text that identifies the
+    /// user (see Identify).
+    std::string FindOrCreate(const std::string& who) {
+        // Store only a digest, since the text may contain a secret.
         const std::string key = Sha256(who);
         if (const auto known = m_accounts.find(key); known != m_accounts.end()) return known->second;
-        // Two texts may lead to one number, and whoever tries long enough finds them.
+        // Another text may have the same hash, and an attacker could search for one. So if the number is in
+        // use, take the next free one.
         std::string account;
         size_t number = std::hash<std::string>()(who) % 900'000'000;
         do {
@@ -76,16 +81,16 @@ public:
 
 private:
     std::filesystem::path m_file;
-    /// By the text's digest.
+    /// Account numbers, by the SHA-256 digest of the text that identifies the user.
     std::map<std::string, std::string> m_accounts;
     std::set<std::string> m_taken;
 };
 
-LocalServer::Handler SignIn(const LocalServer& server, const std::shared_ptr<Owners>& owners,
-                            Identify identify) {
-    return OnlySigned(server, [&server, owners, identify](const Request& request, Reply reply) {
+LocalServer::Handler SignInHandler(const LocalServer& server,
+                                   const std::shared_ptr<AccountRegistry>& registry, Identify identify) {
+    return OnlySigned(server, [&server, registry, identify](const Request& request, Reply reply) {
         try {
-            std::string account = owners->AccountOf(identify(request, ParseJson(request.body)));
+            std::string account = registry->FindOrCreate(identify(request, ParseJson(request.body)));
             std::string token = RandomKey(24);
             server.Options().accounts->Set(account, token);
             reply.Header("Set-Cookie", "vr-account-id=" + account + "; Path=/");
@@ -97,9 +102,10 @@ LocalServer::Handler SignIn(const LocalServer& server, const std::shared_ptr<Own
     });
 }
 
-/// A call of somebody who is signed in.
-LocalServer::Handler OwnAccount(const LocalServer& server,
-                                std::function<Json(const std::string& account)> act) {
+/// Returns a handler that calls `act` with the account of the signed-in user and sends the result. If nobody
+/// is signed in, the response has status 401.
+LocalServer::Handler WithAccount(const LocalServer& server,
+                                 std::function<Json(const std::string& account)> act) {
     return [&server, act](const Request& request, Reply reply) {
         std::string account = server.Options().accounts->Find(request);
         if (account.empty()) return (void)reply.Status(401).Send("nobody is signed in\n");
@@ -109,14 +115,14 @@ LocalServer::Handler OwnAccount(const LocalServer& server,
 
 }  // namespace
 
-/// Signing in, as a device, with an account or with a phone, and what belongs to it. The world lets in whom
-/// these routes have let in.
+/// Adds the routes for signing in with a device, an account-service cookie or a phone number, and those for
+/// the signed-in account. The world server only lets in accounts that have signed in here.
 void AddSignIn(LocalServer& server) {
-    const auto owners = std::make_shared<Owners>(server.Options().owners);
+    const auto registry = std::make_shared<AccountRegistry>(server.Options().accountsFile);
     const std::string sign = "/vr/account/platform/auth/v1/";
-    server.Route("POST", sign + "anonymous/login", SignIn(server, owners, ByDevice));
-    server.Route("POST", sign + "pass/login", SignIn(server, owners, ByCookie));
-    server.Route("POST", sign + "verification_code/verify", SignIn(server, owners, ByPhone));
+    server.Route("POST", sign + "anonymous/login", SignInHandler(server, registry, IdentifyByDevice));
+    server.Route("POST", sign + "pass/login", SignInHandler(server, registry, IdentifyByCookie));
+    server.Route("POST", sign + "verification_code/verify", SignInHandler(server, registry, IdentifyByPhone));
     server.Route("POST", sign + "verification_code/get", OnlySigned(server, [](const Request&, Reply reply) {
                      Send(reply, {{"error_code", 0}, {"error_msg", ""}});
                  }));
@@ -124,15 +130,15 @@ void AddSignIn(LocalServer& server) {
     const std::string own = "/ostrel/api/v2/";
     server.Route(
         "GET", own + "vr/client/tenant/query",
-        OnlySigned(server, OwnAccount(server, [](const std::string&) {
+        OnlySigned(server, WithAccount(server, [](const std::string&) {
                        return Json{{"code", 0}, {"message", ""}, {"data", {{"tenant_id", "ostrel"}}}};
                    })));
-    // Whether the account that a client remembers is still good.
-    server.Route("GET", own + "vr/client/user/info", OwnAccount(server, [](const std::string&) {
+    // Clients ask here whether the account that they remember is still valid.
+    server.Route("GET", own + "vr/client/user/info", WithAccount(server, [](const std::string&) {
                      return Json{{"error_code", "suc0000"}};
                  }));
     server.Route("POST", own + "client/user/cancel",
-                 OnlySigned(server, OwnAccount(server, [&server](const std::string& account) {
+                 OnlySigned(server, WithAccount(server, [&server](const std::string& account) {
                                 server.Options().accounts->Remove(account);
                                 return Json{{"code", 0}, {"message", ""}};
                             })));

@@ -10,16 +10,18 @@ namespace outside {
 
 namespace {
 
-/// A number may stand there as text. Empty for what is no row.
+/// Returns the id of a table's row, which may be a number or a string in the JSON. Returns an empty string if
+/// `row` has no id.
 std::string IdOf(const Json& row) {
     const Json id = row.is_object() ? row.value("id", Json()) : Json();
     return id.is_string() ? id.get<std::string>() : id.is_number() ? id.dump() : "";
 }
 
-/// The rows of a table that differ from what the clients were shipped with, and when each began to.
+/// The rows of a table that can be edited while the server runs, each with the number of its last change.
+/// Clients are shipped with a copy of the table, and need only the rows that differ from this copy.
 class ChangedRows {
 public:
-    /// `key` is the shipped table's among the client's assets.
+    /// `file`: name of the table in answers/. `key`: path of the shipped copy below the client's assets.
     ChangedRows(const ServerOptions& options, const std::string& file, const std::string& key)
         : m_live(options, file) {
         const Json shipped = Json::parse(ReadFile(options.contentFolder / "assets" / key), nullptr, false);
@@ -30,12 +32,13 @@ public:
 
     struct Row {
         Json json;
-        /// 0 for one as it was shipped.
+        /// Number of the row's last change; 0 if the row is as it was shipped.
         int64_t record = 0;
     };
 
     const std::map<std::string, Row>& Rows() {
-        // Goes on growing over restarts, since clients remember the last one that they have seen.
+        // Take the time as the change's number, so that numbers keep growing after a restart. Clients
+        // remember the last number that they have seen.
         const int64_t record = std::max<int64_t>(m_last + 1, std::time(nullptr));
         for (const Json& json : m_live.Read()) {
             const std::string id = IdOf(json);
@@ -46,7 +49,7 @@ public:
         return m_rows;
     }
 
-    int64_t Last() const { return m_last; }
+    int64_t LastRecord() const { return m_last; }
 
 private:
     LiveFile m_live;
@@ -54,9 +57,10 @@ private:
     int64_t m_last = 0;
 };
 
-/// "task" or "activity": which rows have changed since a record, and a file for each.
-void AddChanges(LocalServer& server, const std::string& kind, const std::string& file,
-                const std::string& key) {
+/// Adds two routes for a table: one lists the rows that have changed since the change with a given number,
+/// the other returns a single row. `kind` is "task" or "activity".
+void AddTableRoutes(LocalServer& server, const std::string& kind, const std::string& file,
+                    const std::string& key) {
     const auto changed = std::make_shared<ChangedRows>(server.Options(), file, key);
     const std::string files = "/tables/" + kind + "/";
     server.Route(
@@ -69,7 +73,7 @@ void AddChanges(LocalServer& server, const std::string& kind, const std::string&
                 list.push_back({{kind + "_id", row.json.at("id")},
                                 {kind + "_config_url", server.Url(files + id + ".json")}});
             }
-            Send(reply, {{"code", 0}, {"data", {{"max_record_id", changed->Last()}, {"list", list}}}});
+            Send(reply, {{"code", 0}, {"data", {{"max_record_id", changed->LastRecord()}, {"list", list}}}});
         });
     server.Route("GET", files + "*", [=](const Request& request, Reply reply) {
         const std::string id = std::filesystem::path(request.path).stem();
@@ -80,7 +84,7 @@ void AddChanges(LocalServer& server, const std::string& kind, const std::string&
     });
 }
 
-/// What is known of an item that the client's table doesn't have.
+/// Adds the routes that describe items which the client's own table doesn't have.
 void AddItems(LocalServer& server) {
     const auto items = std::make_shared<LiveFile>(server.Options(), "items.json");
     const auto answer = [items](const Reply& reply, const std::function<bool(const Json& item)>& wanted) {
@@ -100,7 +104,7 @@ void AddItems(LocalServer& server) {
     });
 }
 
-/// Everybody owns the same digital collectibles, a few a page.
+/// Adds the routes that list digital collectibles, page by page. All users own the same ones.
 void AddCollectibles(LocalServer& server) {
     const auto all = std::make_shared<LiveFile>(server.Options(), "collectibles.json");
     const auto sendPage = [all](const Reply& reply, size_t page) {
@@ -122,10 +126,10 @@ void AddCollectibles(LocalServer& server) {
 
 }  // namespace
 
-/// What the client's tables ask for while it runs.
+/// Adds the routes from which running clients update their tables.
 void AddTables(LocalServer& server) {
-    AddChanges(server, "task", "tasks.json", "cfg/TaskConfig.json");
-    AddChanges(server, "activity", "activities.json", "cfg/TaskActivityConfig.json");
+    AddTableRoutes(server, "task", "tasks.json", "cfg/TaskConfig.json");
+    AddTableRoutes(server, "activity", "activities.json", "cfg/TaskActivityConfig.json");
     AddItems(server);
     AddCollectibles(server);
 }

@@ -4,8 +4,8 @@
 
 namespace outside {
 
-/// The pages that the client shows in its windows and on its boards. Shop.cpp and WebSignIn.cpp answer what
-/// they ask.
+/// Serves the web pages that the client shows in its windows and on boards. The requests that these pages
+/// send are handled in Shop.cpp and WebSignIn.cpp.
 void AddWeb(LocalServer& server) {
     struct File {
         const char *path, *name, *type;

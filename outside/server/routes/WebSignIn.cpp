@@ -4,8 +4,8 @@
 
 #include "outside/server/Certificate.h"
 #include "outside/server/File.h"
-#include "outside/server/FromPage.h"
 #include "outside/server/LiveFile.h"
+#include "outside/server/OnlyOwnPages.h"
 #include "outside/server/routes/Routes.h"
 
 namespace outside {
@@ -14,65 +14,69 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// A client that waits for somebody to confirm on another device.
-struct Visitor {
-    /// For the page that shows the code; everybody can read the code itself.
+/// A client that shows a code, and waits until the user confirms the sign-in on another device.
+struct PendingSignIn {
+    /// Secret that only the client's page knows. The code itself can be read by anybody nearby.
     std::string key;
     Clock::time_point end;
-    /// When the page last asked how it stands.
+    /// Time at which the client's page last asked for `state`.
     Clock::time_point asked{};
-    /// What the page shows.
+    /// What the client's page shows: "waiting", "opened", "refused" or "done".
     std::string state = "waiting";
-    /// Of the account that has confirmed.
+    /// Cookie of the account that has confirmed the sign-in.
     std::string cookie;
 };
 
-/// The client's page shows a code with an address. Whoever opens that in a browser of their own is asked
-/// there whether they want to sign in, and the page gets the cookie of their account: once, and only by its
-/// key.
-class Door {
+/// Signs in a client by a code.
+///
+/// The client's page shows a web address with the code. The user opens the address in a browser on another
+/// device, and is asked there whether to sign in. If the user agrees, the client's page gets the cookie of
+/// that browser's account. The page has to send its key for this, and the cookie is handed out only once.
+class CodeSignIn {
 public:
-    explicit Door(const LocalServer& server) : m_server(server) {}
+    explicit CodeSignIn(const LocalServer& server) : m_server(server) {}
 
-    /// Everybody gets a code. When there are too many, one for which no page waits gives way.
+    /// Creates a code. If there are too many codes, first drops the one whose page has been silent for the
+    /// longest time.
     void Begin(const Json&, const Request&, const Reply& reply) {
         constexpr size_t Most = 1000;
-        std::erase_if(m_visitors, [](const auto& entry) { return entry.second.end < Clock::now(); });
-        if (m_visitors.size() >= Most)
-            m_visitors.erase(std::ranges::min_element(m_visitors, {}, [](const auto& entry) {
+        std::erase_if(m_pending, [](const auto& entry) { return entry.second.end < Clock::now(); });
+        if (m_pending.size() >= Most)
+            m_pending.erase(std::ranges::min_element(m_pending, {}, [](const auto& entry) {
                 return std::pair(entry.second.asked, entry.second.end);
             }));
         const std::string code = RandomKey(6);
-        const Visitor& visitor = m_visitors[code] = {RandomKey(16), Clock::now() + Patience};
+        const PendingSignIn& pending = m_pending[code] = {RandomKey(16), Clock::now() + Patience};
         Send(reply, {{"code", code},
-                     {"key", visitor.key},
+                     {"key", pending.key},
                      {"address", m_server.Url("/q/" + code)},
                      {"seconds", Patience.count()}});
     }
 
-    void Wait(const Json& body, const Request&, const Reply& reply) {
+    void SendCurrentState(const Json& body, const Request&, const Reply& reply) {
         const auto found = Find(body);
-        if (found == m_visitors.end() || body.at("key") != found->second.key) return SendState(reply, "over");
+        if (found == m_pending.end() || body.at("key") != found->second.key) return SendState(reply, "over");
         found->second.asked = Clock::now();
-        const Visitor visitor = found->second;
-        if (visitor.state == "refused" || visitor.state == "done") m_visitors.erase(found);
-        if (visitor.state == "done")
-            reply.Header("Set-Cookie", "ENKAVRO=" + visitor.cookie + "; Path=/; HttpOnly; SameSite=Lax");
-        SendState(reply, visitor.state);
+        const PendingSignIn pending = found->second;
+        if (pending.state == "refused" || pending.state == "done") m_pending.erase(found);
+        if (pending.state == "done")
+            reply.Header("Set-Cookie", "ENKAVRO=" + pending.cookie + "; Path=/; HttpOnly; SameSite=Lax");
+        SendState(reply, pending.state);
     }
 
-    /// Who looks at the question may still refuse.
-    void Look(const Json& body, const Request&, const Reply& reply) {
+    /// Notes that the user has opened the address. The user may still refuse.
+    void MarkOpened(const Json& body, const Request&, const Reply& reply) {
         const auto found = Find(body);
-        if (found != m_visitors.end() && found->second.state == "waiting") found->second.state = "opened";
-        SendState(reply, found == m_visitors.end() ? "over" : found->second.state);
+        if (found != m_pending.end() && found->second.state == "waiting") found->second.state = "opened";
+        SendState(reply, found == m_pending.end() ? "over" : found->second.state);
     }
 
-    /// Each browser is an account of its own. Its cookie doesn't come along when another site asks.
-    void Answer(const Json& body, const Request& request, const Reply& reply) {
+    /// Handles the user's decision. Each browser has its own account, which it proves with a cookie. Browsers
+    /// don't send this cookie with requests from other sites.
+    void HandleDecision(const Json& body, const Request& request, const Reply& reply) {
         const auto found = Find(body);
         const std::string cookie = request.Cookie("KAVRO");
-        if (found == m_visitors.end() || found->second.state != "opened" || cookie.empty())
+        if (found == m_pending.end() || found->second.state != "opened" || cookie.empty())
             return SendState(reply, "over");
         found->second.cookie = cookie;
         found->second.state = body.at("yes").get<bool>() ? "done" : "refused";
@@ -84,31 +88,33 @@ private:
 
     static void SendState(const Reply& reply, const std::string& state) { Send(reply, {{"state", state}}); }
 
-    std::map<std::string, Visitor>::iterator Find(const Json& body) {
-        const auto found = m_visitors.find(body.at("code").get<std::string>());
-        return found != m_visitors.end() && found->second.end < Clock::now() ? m_visitors.end() : found;
+    std::map<std::string, PendingSignIn>::iterator Find(const Json& body) {
+        const auto found = m_pending.find(body.at("code").get<std::string>());
+        return found != m_pending.end() && found->second.end < Clock::now() ? m_pending.end() : found;
     }
 
     const LocalServer& m_server;
-    std::map<std::string, Visitor> m_visitors;
+    std::map<std::string, PendingSignIn> m_pending;
 };
 
 }  // namespace
 
-/// Signing in by a code that is read with another device.
+/// Adds the routes for signing in by a code that the user scans with another device.
 void AddWebSignIn(LocalServer& server) {
-    const auto door = std::make_shared<Door>(server);
-    const auto add = [&](const char* path, void (Door::*act)(const Json&, const Request&, const Reply&)) {
-        server.Route("POST", path, FromPage(std::bind_front(act, door)));
+    const auto signIn = std::make_shared<CodeSignIn>(server);
+    const auto add = [&](const char* path,
+                         void (CodeSignIn::*method)(const Json&, const Request&, const Reply&)) {
+        server.Route("POST", path, OnlyOwnPages(std::bind_front(method, signIn)));
     };
-    add("/app/login/begin", &Door::Begin);
-    add("/app/login/wait", &Door::Wait);
-    add("/app/login/look", &Door::Look);
-    add("/app/login/answer", &Door::Answer);
+    add("/app/login/begin", &CodeSignIn::Begin);
+    add("/app/login/wait", &CodeSignIn::SendCurrentState);
+    add("/app/login/look", &CodeSignIn::MarkOpened);
+    add("/app/login/answer", &CodeSignIn::HandleDecision);
     server.Route(
         "GET", "/q/*",
         [page = AnswersFolder(server.Options()) / "web/confirm.html"](const Request& request, Reply reply) {
-            // Anew each time: whoever comes back within a year stays the same account.
+            // Set the cookie at each visit, so that it's valid for another year. The browser keeps its
+            // account until then.
             std::string cookie = request.Cookie("KAVRO");
             if (cookie.empty()) cookie = RandomKey(32);
             reply.Header("Set-Cookie",

@@ -11,8 +11,8 @@ namespace outside::speech {
 
 namespace {
 
-/// Small letters and no punctuation, with a blank at both ends and one between words.
-std::string Plain(std::string text) {
+/// Returns the text in lower case and without punctuation, with a space between words and at both ends.
+std::string NormaliseText(std::string text) {
     for (const std::string_view mark : {"？", "。", "，", "！", "、", "：", "；", "“", "”", "…"}) {
         for (size_t at = 0; (at = text.find(mark, at)) != text.npos;) text.replace(at, mark.size(), " ");
     }
@@ -26,34 +26,35 @@ std::string Plain(std::string text) {
     return plain.back() == ' ' ? plain : plain + ' ';
 }
 
-/// An English word stands by itself, a Chinese one within others.
-bool Holds(const std::string& plain, const std::string& word) {
+/// Returns whether a text from NormaliseText() contains `word`. An English word has to stand alone, a Chinese
+/// one may be part of a longer word.
+bool ContainsWord(const std::string& plain, const std::string& word) {
     return plain.find(IsChinese(word) ? word : " " + word + " ") != plain.npos;
 }
 
-std::string Clock(bool chinese) {
+std::string CurrentTimeText(bool chinese) {
     char text[32];
     const std::time_t now = std::time(nullptr);
     std::strftime(text, sizeof text, chinese ? "%-H点%-M分" : "%-I:%M %p", std::localtime(&now));
     return text;
 }
 
-bool CountsIn(uint64_t space, const Json& rule) {
+bool AppliesIn(uint64_t space, const Json& rule) {
     const auto spaces = rule.find("spaces");
     return spaces == rule.end() || std::find(spaces->begin(), spaces->end(), space) != spaces->end();
 }
 
 const Json* Find(const Json& rules, const std::string& question, uint64_t space) {
-    const std::string plain = Plain(question);
+    const std::string plain = NormaliseText(question);
     const Json* found = nullptr;
     size_t longest = 0;
     for (const Json& rule : rules) {
-        if (!CountsIn(space, rule)) continue;
+        if (!AppliesIn(space, rule)) continue;
         for (const Json& ask : rule.at("ask")) {
-            if (Plain(ask) == plain) return &rule;
+            if (NormaliseText(ask) == plain) return &rule;
         }
         for (const std::string word : rule.at("words")) {
-            if (word.size() <= longest || !Holds(plain, word)) continue;
+            if (word.size() <= longest || !ContainsWord(plain, word)) continue;
             longest = word.size();
             found = &rule;
         }
@@ -61,9 +62,10 @@ const Json* Find(const Json& rules, const std::string& question, uint64_t space)
     return found;
 }
 
-/// What the action gives. Whoever has edited the rules learns that they are the reason when it fails.
+/// Runs an action that reads the rules. If the rules are damaged, throws an error that names the file to
+/// correct.
 template <class Action>
-auto WithRules(const Action& action) {
+auto NameFileInErrors(const Action& action) {
     try {
         return action();
     } catch (const Json::exception& error) {
@@ -74,10 +76,10 @@ auto WithRules(const Action& action) {
 }  // namespace
 
 Assistant::Reply Assistant::Ask(const std::string& question, uint64_t space) {
-    return WithRules([&] { return Apply(question, space); });
+    return NameFileInErrors([&] { return FindAnswer(question, space); });
 }
 
-Assistant::Reply Assistant::Apply(const std::string& question, uint64_t space) {
+Assistant::Reply Assistant::FindAnswer(const std::string& question, uint64_t space) {
     const Json& file = m_rules.Read();
     const Json* const rule = Find(file.at("rules"), question, space);
     if (!rule) return {};
@@ -85,18 +87,18 @@ Assistant::Reply Assistant::Apply(const std::string& question, uint64_t space) {
     Reply reply{.text = rule->at(chinese ? "chinese" : "english")};
     constexpr std::string_view Time = "{time}";
     if (const size_t at = reply.text.find(Time); at != reply.text.npos)
-        reply.text.replace(at, Time.size(), Clock(chinese));
+        reply.text.replace(at, Time.size(), CurrentTimeText(chinese));
     for (const Json& number : rule->value("place", Json::array()))
         reply.place += (reply.place.empty() ? "" : " ") + number.dump();
     const Json& draw = file.at("draw");
-    const std::string plain = Plain(question);
-    if (std::any_of(draw.begin(), draw.end(), [&](const Json& word) { return Holds(plain, word); }))
+    const std::string plain = NormaliseText(question);
+    if (std::any_of(draw.begin(), draw.end(), [&](const Json& word) { return ContainsWord(plain, word); }))
         reply.picture = rule->value("picture", "");
     return reply;
 }
 
 std::vector<std::string> Assistant::Questions() {
-    return WithRules([this] {
+    return NameFileInErrors([this] {
         std::vector<std::string> questions;
         for (const Json& rule : m_rules.Read().at("rules")) {
             for (const std::string ask : rule.at("ask")) {

@@ -4,30 +4,32 @@
 
 namespace outside::speech {
 
-/// Answers questions by the rules in answers/assistant.json, in the language of the question.
+/// Answers questions with the rules in answers/assistant.json, in the language of the question.
 ///
-/// A rule counts when the question is one of those under `ask`, or else when it holds the longest of the
-/// `words` in all rules. One with `spaces`, a list of ids, counts only for who stands in one of them.
+/// A rule applies if the question is in its list `ask`. If there is no such rule, the rule with the longest
+/// matching entry in `words` applies. Rules with `spaces`, a list of space ids, apply only to users in these
+/// spaces.
 class Assistant {
 public:
     explicit Assistant(const ServerOptions& options) : m_rules(options, "assistant.json") {}
 
     struct Reply {
-        /// Empty when no rule fits.
+        /// The answer; empty if the assistant doesn't know one.
         std::string text;
-        /// Where to point: three numbers, in metres.
+        /// The place to point at, as three numbers in metres, such as "0 1.5 3"; empty if there is none.
         std::string place;
-        /// A file in answers/pictures, when the question wants one drawn.
+        /// Name of a file in answers/pictures, if the question asks for a drawing; otherwise empty.
         std::string picture;
     };
-    /// Throws std::runtime_error when the file has no rules, or a damaged one.
+    /// Answers a question from a user in the space with the id `space`. Throws std::runtime_error if
+    /// assistant.json has no rules, or a damaged one.
     Reply Ask(const std::string& question, uint64_t space = 0);
 
-    /// The English questions as the file has them, for who wants to recognise them.
+    /// Returns the English questions in assistant.json, so that speech recognition can expect them.
     std::vector<std::string> Questions();
 
 private:
-    Reply Apply(const std::string& question, uint64_t space);
+    Reply FindAnswer(const std::string& question, uint64_t space);
 
     LiveFile m_rules;
 };

@@ -5,7 +5,7 @@
 
 namespace outside::speech {
 
-// The form in which the chat and speech services answer. What a user has said or typed stands in no error.
+// The response format of the chat and speech services. Never put what a user has said or typed into an error.
 
 inline Json Success(Json data) {
     return {{"error_code", "suc0000"}, {"error_msg", ""}, {"data", std::move(data)}};
@@ -14,7 +14,8 @@ inline Json Failure(const char* code, const char* message) {
     return {{"error_code", code}, {"error_msg", message}};
 }
 
-/// Reads the request and sends what the handler makes of it; a request that lacks something gets an error.
+/// Parses the request and passes it to `handler`, which sends the response. If the request is invalid or
+/// lacks a value that `handler` reads, sends an error.
 template <class Handler>
 void Respond(const std::string& request, const Reply& reply, const Handler& handler) {
     try {

@@ -8,28 +8,28 @@ namespace outside::speech {
 
 namespace {
 
-/// The shapes of a mouth, by letters that stand for them in the tables below.
+/// The shape of a mouth, as blend-shape weights. The tables below have a letter for each shape.
 struct Mouth {
     float jaw, funnel, pucker, stretch, press, roll;
 };
 
-constexpr Mouth Of(char letter) {
+constexpr Mouth MouthOf(char letter) {
     switch (letter) {
-        case 'A':  // far
+        case 'A':  // as in "far"
             return {0.62f, 0, 0, 0.06f, 0, 0};
-        case 'E':  // say, uh
+        case 'E':  // as in "say" and "uh"
             return {0.34f, 0, 0, 0.16f, 0, 0};
-        case 'I':  // see
+        case 'I':  // as in "see"
             return {0.15f, 0, 0, 0.42f, 0, 0};
-        case 'O':  // for
+        case 'O':  // as in "for"
             return {0.40f, 0.55f, 0.20f, 0, 0, 0};
-        case 'U':  // too, we
+        case 'U':  // as in "too" and "we"
             return {0.14f, 0.20f, 0.80f, 0, 0, 0};
-        case 'M':  // lips
+        case 'M':  // closed lips
             return {0, 0, 0, 0, 0.45f, 0.15f};
-        case 'F':  // teeth on the lip
+        case 'F':  // teeth on the lower lip
             return {0.08f, 0, 0, 0.05f, 0, 0.75f};
-        case 'S':  // she
+        case 'S':  // as in "she"
             return {0.12f, 0.45f, 0.15f, 0, 0, 0};
         case 'T':  // tongue behind the teeth
             return {0.14f, 0, 0, 0.12f, 0, 0};
@@ -38,8 +38,8 @@ constexpr Mouth Of(char letter) {
     }
 }
 
-/// Which mouths a sound takes, one after the other. None: it is made further back, and the mouth is on its
-/// way.
+/// The mouth shapes for each phoneme, in order. Phonemes that are made further back in the mouth aren't
+/// listed: they have no shape of their own, so the mouth just moves on to the next shape.
 using Table = std::unordered_map<std::string_view, std::string_view>;
 
 const Table Chinese = {
@@ -59,24 +59,25 @@ const Table English = {
     {"r", "S"},  {"s", "T"},  {"sh", "S"}, {"t", "T"},  {"th", "T"},  {"uh", "U"},  {"uw", "U"},  {"v", "F"},
     {"w", "U"},  {"y", "I"},  {"z", "T"},  {"zh", "S"}, {"pau", "-"}};
 
-/// The mouth has this shape at that time.
-struct Key {
+/// A shape of the mouth, and the time in seconds at which it's reached.
+struct Keyframe {
     double time;
     char letter;
 };
 
-std::vector<Key> Keys(const Speech& speech) {
-    // A mouth that takes longer than this stays for a while.
+std::vector<Keyframe> MouthKeyframes(const Speech& speech) {
+    // Longest time in seconds that the mouth takes to move into a shape, or out of it. During a longer sound,
+    // the mouth holds the shape in between.
     constexpr double Move = 0.07;
     const Table& table = speech.chinese ? Chinese : English;
-    std::vector<Key> keys{{0, '-'}};
-    for (size_t i = 0; i < speech.sounds.size(); ++i) {
-        const auto entry = table.find(speech.sounds[i].name);
+    std::vector<Keyframe> keys{{0, '-'}};
+    for (size_t i = 0; i < speech.phonemes.size(); ++i) {
+        const auto entry = table.find(speech.phonemes[i].name);
         if (entry == table.end()) continue;
-        const double start = speech.sounds[i].start;
-        const double end = i + 1 < speech.sounds.size() ? speech.sounds[i + 1].start : speech.Length();
+        const double start = speech.phonemes[i].start;
+        const double end = i + 1 < speech.phonemes.size() ? speech.phonemes[i + 1].start : speech.Duration();
         const double each = (end - start) / static_cast<double>(entry->second.size());
-        // People don't close their mouths between two words.
+        // Skip short pauses: people don't close their mouths between two words.
         if (entry->second == "-" && each < 2 * Move) continue;
         for (size_t k = 0; k < entry->second.size(); ++k) {
             const double from = start + each * static_cast<double>(k), rest = std::min(each / 2, Move);
@@ -84,24 +85,24 @@ std::vector<Key> Keys(const Speech& speech) {
             if (each > 2 * Move) keys.push_back({from + each - rest, entry->second[k]});
         }
     }
-    keys.push_back({speech.Length(), '-'});
+    keys.push_back({speech.Duration(), '-'});
     return keys;
 }
 
-void Show(const Mouth& mouth, Face& face) {
+void SetWeights(const Mouth& mouth, Face& face) {
     face.weights = {mouth.jaw,     mouth.funnel, mouth.pucker, mouth.stretch,
                     mouth.stretch, mouth.press,  mouth.press,  mouth.roll};
 }
 
-Mouth Between(const Mouth& a, const Mouth& b, float part) {
+Mouth Blend(const Mouth& a, const Mouth& b, float part) {
     const float soft = part * part * (3 - 2 * part);
     const auto mix = [soft](float from, float to) { return from + (to - from) * soft; };
     return {mix(a.jaw, b.jaw),         mix(a.funnel, b.funnel), mix(a.pucker, b.pucker),
             mix(a.stretch, b.stretch), mix(a.press, b.press),   mix(a.roll, b.roll)};
 }
 
-/// Every few seconds, and never as the last thing.
-void Blink(std::vector<Face>& faces) {
+/// Adds a blink every few seconds. The eyes are open again at the end.
+void AddBlinks(std::vector<Face>& faces) {
     constexpr float Lids[] = {0.6f, 1, 0.9f, 0.4f};
     constexpr size_t First = 30, Pauses[] = {82, 64, 97, 71};
     size_t count = 0;
@@ -115,25 +116,27 @@ void Blink(std::vector<Face>& faces) {
 
 }  // namespace
 
-std::vector<Face> Faces(const Speech& speech) {
-    const std::vector<Key> keys = Keys(speech);
-    std::vector<Face> faces(std::max<size_t>(static_cast<size_t>(std::ceil(speech.Length() / FrameTime)), 1));
+std::vector<Face> FaceAnimation(const Speech& speech) {
+    const std::vector<Keyframe> keys = MouthKeyframes(speech);
+    std::vector<Face> faces(
+        std::max<size_t>(static_cast<size_t>(std::ceil(speech.Duration() / FrameTime)), 1));
     size_t next = 1;
-    // The last one stays as it is: closed.
+    // Leave the last face as it is, with a closed mouth.
     for (size_t i = 0; i + 1 < faces.size(); ++i) {
         const double start = static_cast<double>(i) * FrameTime, middle = start + FrameTime / 2;
         while (next + 1 < keys.size() && keys[next].time < middle) ++next;
-        const Key &before = keys[next - 1], &after = keys[next];
+        const Keyframe &before = keys[next - 1], &after = keys[next];
         const double part = (middle - before.time) / std::max(after.time - before.time, 1e-6);
-        Mouth mouth =
-            Between(Of(before.letter), Of(after.letter), static_cast<float>(std::clamp(part, 0.0, 1.0)));
-        // Lips that meet do so in less time than a frame takes, and everybody would miss it.
-        for (const Key& key : {before, after}) {
-            if (key.letter == 'M' && key.time >= start && key.time < start + FrameTime) mouth = Of('M');
+        Mouth mouth = Blend(MouthOf(before.letter), MouthOf(after.letter),
+                            static_cast<float>(std::clamp(part, 0.0, 1.0)));
+        // Lips may meet for less time than a frame takes. Show them closed for the whole frame, or nobody
+        // would see it.
+        for (const Keyframe& key : {before, after}) {
+            if (key.letter == 'M' && key.time >= start && key.time < start + FrameTime) mouth = MouthOf('M');
         }
-        Show(mouth, faces[i]);
+        SetWeights(mouth, faces[i]);
     }
-    Blink(faces);
+    AddBlinks(faces);
     return faces;
 }
 

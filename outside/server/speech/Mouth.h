@@ -7,9 +7,9 @@
 
 namespace outside::speech {
 
-/// What a face does while it speaks: weights from 0 to 1, in the order of the names.
+/// A face at one moment of the speech: blend-shape weights from 0 to 1, in the order of `Names`.
 ///
-/// A face keeps what nobody changes, so every frame names them all.
+/// Always send all weights. Clients keep the last value of a weight that is missing.
 struct Face {
     static constexpr std::string_view Names[] = {
         "jawOpen",        "mouthFunnel",     "mouthPucker",    "mouthStretchLeft", "mouthStretchRight",
@@ -20,8 +20,8 @@ struct Face {
 
 constexpr double FrameTime = 0.04;
 
-/// One face for each frame of the speech, at least one; the last one has its mouth closed. The lips meet at
-/// m, b and p, are round at o and u, and the jaw opens for a.
-std::vector<Face> Faces(const Speech& speech);
+/// Returns the faces for a speech, one for each frame, and at least one. The lips meet at m, b and p, and are
+/// round at o and u; the jaw opens for a. In the last face the mouth is closed.
+std::vector<Face> FaceAnimation(const Speech& speech);
 
 }  // namespace outside::speech

@@ -11,11 +11,13 @@ namespace outside::speech {
 
 Samples Resample(std::span<const int16_t> samples, int from, int to) {
     if (from == to) return {samples.begin(), samples.end()};
-    // The ratio in lowest terms: so many places between two old samples can be asked for.
+    // Reduce the ratio of the two rates to `step` / `places`. Each new sample is then at one of `places`
+    // possible positions between two old samples.
     const int shared = std::gcd(from, to), step = from / shared, places = to / shared;
     const double pass = 0.95 * std::min(1.0, static_cast<double>(to) / from);
     const int reach = static_cast<int>(std::ceil(12 / pass));
-    // For each place the weights of the samples around it.
+    // For each of the `places` possible positions of a new sample, the weights of the `2 * reach` old samples
+    // around it.
     std::vector<float> weights(static_cast<size_t>(places * 2 * reach));
     for (int i = 0; i < places * 2 * reach; ++i) {
         const double away = i % (2 * reach) - reach + 1 - static_cast<double>(i / (2 * reach)) / places;
@@ -55,7 +57,7 @@ std::string ToWav(std::span<const int16_t> samples, int rate) {
     add(size + 36);
     wav += "WAVEfmt ";
     add(uint32_t{16});
-    // Plain numbers, one channel.
+    // Format 1 (uncompressed), and then the number of channels.
     add(uint16_t{1});
     add(uint16_t{1});
     add(static_cast<uint32_t>(rate));
@@ -69,7 +71,7 @@ std::string ToWav(std::span<const int16_t> samples, int rate) {
 
 Samples FromWav(std::string_view wav, int rate) {
     const auto number = [&](size_t place, auto kind) {
-        if (place + sizeof kind > wav.size()) throw std::runtime_error("The sound is cut short");
+        if (place + sizeof kind > wav.size()) throw std::runtime_error("the WAV file is truncated");
         std::memcpy(&kind, wav.data() + place, sizeof kind);
         return kind;
     };
@@ -95,7 +97,7 @@ Samples FromWav(std::string_view wav, int rate) {
         }
         place += size + size % 2;
     }
-    throw std::runtime_error("The sound is no WAV file of 16 bits");
+    throw std::runtime_error("the file isn't a WAV file with 16-bit samples");
 }
 
 }  // namespace outside::speech

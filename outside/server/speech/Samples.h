@@ -7,25 +7,25 @@
 
 namespace outside::speech {
 
-// Sound with one channel of 16-bit samples.
+// All sound here has one channel and 16-bit samples.
 
 using Samples = std::vector<int16_t>;
 
-/// How many a second the speech services take and give.
+/// Samples per second of the sound that the speech services receive and return by default.
 constexpr int Rate = 16000;
 
-/// The same sound with another number of samples a second, without what the lower number can't carry.
+/// Converts sound from one sample rate to another. Removes frequencies that are too high for the new rate.
 Samples Resample(std::span<const int16_t> samples, int from, int to);
 
-/// The bytes of the samples, as they travel.
+/// Returns the samples as raw bytes, the form in which they are sent.
 std::string ToBytes(std::span<const int16_t> samples);
-/// An odd byte at the end is left out.
+/// Reads samples from raw bytes. Ignores an odd byte at the end.
 Samples FromBytes(std::string_view bytes);
 
-/// A WAV file: a head of 44 bytes, then the samples.
+/// Returns a WAV file, which has a header of 44 bytes and then the samples.
 std::string ToWav(std::span<const int16_t> samples, int rate = Rate);
-/// At this rate, with all channels mixed into one. Throws std::runtime_error for what is no WAV file of 16
-/// bits.
+/// Reads a WAV file, mixes its channels into one, and converts it to `rate`. Throws std::runtime_error if it
+/// isn't a WAV file with 16-bit samples.
 Samples FromWav(std::string_view wav, int rate = Rate);
 
 }  // namespace outside::speech

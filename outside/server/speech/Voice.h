@@ -6,37 +6,39 @@
 
 namespace outside::speech {
 
-/// What clients call the one male voice; any other number is the female one.
-constexpr int Man = 106;
+/// The number with which clients request the male voice. Any other number means the female voice.
+constexpr int MaleVoice = 106;
 
-/// How a sentence is said. The numbers go from 0 to 15, and 5 is usual.
-struct Manner {
+/// How to speak a text. Speed, pitch and volume go from 0 to 15, and 5 is normal.
+struct SynthesisOptions {
     bool woman = true;
     int speed = 5, pitch = 5, volume = 5;
 };
 
-/// A spoken sentence, and which sound begins when. What the sounds are called depends on the language.
+/// The sound of a spoken text, and the time in seconds at which each of its phonemes starts. Phonemes have
+/// other names in Chinese than in English.
 struct Speech {
-    struct Sound {
+    struct Phoneme {
         double start;
         std::string name;
     };
 
     bool chinese = false;
     Samples samples;
-    std::vector<Sound> sounds;
+    std::vector<Phoneme> phonemes;
 
-    double Length() const { return static_cast<double>(samples.size()) / Rate; }
+    double Duration() const { return static_cast<double>(samples.size()) / Rate; }
 };
 
-/// The one thread that speaks (see LocalServer::Work).
-constexpr char Speaking[] = "speaking";
+/// Name of the thread on which Synthesise() has to run (see LocalServer::RunInBackground()).
+constexpr char SpeakingThread[] = "speaking";
 
-/// Whether one of the characters is among the common Chinese ones, U+4000 to U+9FFF.
+/// Returns whether the text contains a common Chinese character, from U+4000 to U+9FFF.
 bool IsChinese(std::string_view text);
 
-/// Says a Chinese text in Chinese, any other in English. What can't be said gives no sound.
-/// Throws std::runtime_error when there is no voice. It takes a while, and only one thread may speak.
-Speech Say(const std::string& text, const Manner& manner = {});
+/// Speaks a text, in Chinese if it contains Chinese characters and otherwise in English. If nothing in it can
+/// be spoken, the result has no samples. Throws std::runtime_error if there is no voice. This takes a while.
+/// Only one thread may call it.
+Speech Synthesise(const std::string& text, const SynthesisOptions& options = {});
 
 }  // namespace outside::speech

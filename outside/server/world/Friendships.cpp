@@ -26,9 +26,9 @@ Relations::Requests ReadRequests(const nlohmann::json& list) {
     return requests;
 }
 
-/// Says how it went, if it waited still.
-void Settle(Relations::Requests& requests, uint64_t other, proto::EnumApplyStatus status) {
-    if (Relations::IsOpen(requests, other)) requests[other].status = status;
+/// Sets the status of a request, unless it has already been answered.
+void CloseRequest(Relations::Requests& requests, uint64_t other, proto::EnumApplyStatus status) {
+    if (Relations::HasOpenRequest(requests, other)) requests[other].status = status;
 }
 
 void Befriend(Role& one, Role& other) {
@@ -36,15 +36,16 @@ void Befriend(Role& one, Role& other) {
     one.relations.friends[other.id] = other.relations.friends[one.id] = {"", now};
 }
 
-bool MakeRoom(Relations::Requests& requests) {
+bool EnsureCapacity(Relations::Requests& requests) {
     if (requests.size() >= Friendships::MostRequests)
         std::erase_if(requests, [](const auto& entry) { return entry.second.status != proto::ApplyTodo; });
     return requests.size() < Friendships::MostRequests;
 }
 
-/// What all lists say of somebody.
+/// Fills in what all lists for clients say about another player: ids, name, portrait and gender. Returns
+/// `info`.
 template <typename Info>
-Info& Name(Info& info, const Town& town, const Role& role) {
+Info& FillInfo(Info& info, const Town& town, const Role& role) {
     info.set_nroleid(role.id);
     info.set_nuserid(role.id);
     info.set_strusername(role.name);
@@ -55,9 +56,9 @@ Info& Name(Info& info, const Town& town, const Role& role) {
 
 }  // namespace
 
-// --- What is kept
+// --- Saving and loading
 
-bool Relations::IsOpen(const Requests& requests, uint64_t other) {
+bool Relations::HasOpenRequest(const Requests& requests, uint64_t other) {
     const auto found = requests.find(other);
     return found != requests.end() && found->second.status == proto::ApplyTodo;
 }
@@ -72,7 +73,7 @@ Json Relations::ToJson() const {
             {"whoMayAsk", whoMayAsk}};
 }
 
-Relations Relations::Read(const nlohmann::json& json) {
+Relations Relations::FromJson(const nlohmann::json& json) {
     Relations relations;
     if (json.empty()) return relations;
     for (const auto& one : json.at("friends"))
@@ -92,11 +93,11 @@ void Relations::Mirror(uint64_t own, uint64_t other, const Relations& theirs) {
 }
 
 template <typename Change>
-void Friendships::Keep(Role& one, Role& other, Change&& change) {
+void Friendships::ChangeAndSave(Role& one, Role& other, Change&& change) {
     const Relations before = one.relations, others = other.relations;
     change();
     try {
-        m_town.KeepRoles();
+        m_town.SaveRoles();
     } catch (const std::exception&) {
         one.relations = before;
         other.relations = others;
@@ -104,76 +105,79 @@ void Friendships::Keep(Role& one, Role& other, Change&& change) {
     }
 }
 
-// --- What they do
+// --- Requests and friendships
 
-int Friendships::RoomFor(const Role& one, const Role& other) const {
+int Friendships::CheckFriendLimit(const Role& one, const Role& other) const {
     if (one.relations.friends.size() >= MostFriends) return proto::FriendSrcListLimit;
     return other.relations.friends.size() >= MostFriends ? proto::FriendDestListLimit : 0;
 }
 
-void Friendships::Ask(Role& from, Role& to, const Answer& answer) {
+void Friendships::RequestFriendship(Role& from, Role& to, const Answer& answer) {
     if (from.relations.friends.contains(to.id)) return answer(proto::AlreadyFriends);
-    if (Relations::IsOpen(from.relations.received, to.id)) return Reply(from, to, true, answer);
-    const bool isClosed = to.LivesHere() && m_town.Manner(to, "friend") == "closed";
+    if (Relations::HasOpenRequest(from.relations.received, to.id))
+        return AnswerRequest(from, to, true, answer);
+    const bool isClosed = to.IsResident() && m_town.BehaviourOf(to, "friend") == "closed";
     const std::string who = isClosed ? "refuse" : to.relations.whoMayAsk;
     if (who == "refuse") return answer(proto::RoleConfigFriendDisableAdd);
     const bool atOnce = who == "no_verify";
-    if (!atOnce && Relations::IsOpen(from.relations.sent, to.id)) return answer(0);
-    if (const int full = RoomFor(from, to)) return answer(full);
-    if (!MakeRoom(from.relations.sent) || !MakeRoom(to.relations.received))
+    if (!atOnce && Relations::HasOpenRequest(from.relations.sent, to.id)) return answer(0);
+    if (const int full = CheckFriendLimit(from, to)) return answer(full);
+    if (!EnsureCapacity(from.relations.sent) || !EnsureCapacity(to.relations.received))
         return answer(proto::FriendRequestListLimit);
 
     const Relations::Request request{UtcMilliseconds(), atOnce ? proto::ApplyAutoAccept : proto::ApplyTodo};
-    Keep(from, to, [&] {
+    ChangeAndSave(from, to, [&] {
         from.relations.sent[to.id] = to.relations.received[from.id] = request;
         if (atOnce) Befriend(from, to);
     });
     answer(0);
-    if (!atOnce) return TellRequests(to);
-    TellReply(from, to, true);
-    TellFriends(from);
-    TellFriends(to);
+    if (!atOnce) return SendRequestList(to);
+    SendReply(from, to, true);
+    SendFriendList(from);
+    SendFriendList(to);
 }
 
-void Friendships::Reply(Role& from, Role& to, bool accepts, const Answer& answer) {
-    if (!Relations::IsOpen(from.relations.received, to.id)) return answer(proto::FriendApplyNotExisted);
-    if (const int full = accepts ? RoomFor(from, to) : 0) return answer(full);
-    Keep(from, to, [&] {
+void Friendships::AnswerRequest(Role& from, Role& to, bool accepts, const Answer& answer) {
+    if (!Relations::HasOpenRequest(from.relations.received, to.id))
+        return answer(proto::FriendApplyNotExisted);
+    if (const int full = accepts ? CheckFriendLimit(from, to) : 0) return answer(full);
+    ChangeAndSave(from, to, [&] {
         const auto status = accepts ? proto::ApplyAccept : proto::ApplyRefuse;
-        Settle(from.relations.received, to.id, status);
-        Settle(to.relations.sent, from.id, status);
+        CloseRequest(from.relations.received, to.id, status);
+        CloseRequest(to.relations.sent, from.id, status);
         if (accepts) Befriend(from, to);
     });
     answer(0);
-    TellReply(to, from, accepts);
+    SendReply(to, from, accepts);
     if (accepts) {
-        TellFriends(from);
-        TellFriends(to);
+        SendFriendList(from);
+        SendFriendList(to);
     }
-    TellRequests(from);
+    SendRequestList(from);
 }
 
 void Friendships::End(Role& one, Role& other, const Answer& answer) {
     if (!one.relations.friends.contains(other.id)) return answer(proto::FriendNotExisted);
-    Keep(one, other, [&] {
+    ChangeAndSave(one, other, [&] {
         one.relations.friends.erase(other.id);
         other.relations.friends.erase(one.id);
     });
     answer(0);
-    TellFriends(one);
-    TellFriends(other);
+    SendFriendList(one);
+    SendFriendList(other);
 }
 
 void Friendships::SetNote(Role& role, uint64_t other, const std::string& note) {
-    Keep(role, role,
-         [&] { role.relations.friends.at(other).note = FirstLetters(OnOneLine(note), LongestNote); });
+    ChangeAndSave(role, role, [&] {
+        role.relations.friends.at(other).note = FirstCharacters(ToSingleLine(note), LongestNote);
+    });
 }
 
 void Friendships::SetWhoMayAsk(Role& role, const std::string& who) {
-    Keep(role, role, [&] { role.relations.whoMayAsk = who; });
+    ChangeAndSave(role, role, [&] { role.relations.whoMayAsk = who; });
 }
 
-// --- What they hear
+// --- Lists and events for clients
 
 proto::SCMsgFriendListRes Friendships::FriendsOf(const Role& role) const {
     proto::SCMsgFriendListRes list;
@@ -181,70 +185,71 @@ proto::SCMsgFriendListRes Friendships::FriendsOf(const Role& role) const {
     for (const auto& [id, known] : role.relations.friends) {
         const Role* other = m_town.FindRole(id);
         if (!other) continue;
-        proto::MsgFriendInfo& info = Name(*list.mutable_msglist()->add_arrfriends(), m_town, *other);
+        proto::MsgFriendInfo& info = FillInfo(*list.mutable_msglist()->add_arrfriends(), m_town, *other);
         info.set_strnote(known.note);
-        info.set_bisonline(other->IsHere());
+        info.set_bisonline(other->IsOnline());
         info.set_nagreetimestamp(known.since / 1000);
     }
     return list;
 }
 
-proto::SCMsgFriendApplyListRes Friendships::RequestsTo(const Role& role) const {
+proto::SCMsgFriendApplyListRes Friendships::ReceivedRequests(const Role& role) const {
     proto::SCMsgFriendApplyListRes list;
     list.mutable_msglist();
     for (const auto& [id, request] : role.relations.received) {
         const Role* other = m_town.FindRole(id);
         if (other && request.status == proto::ApplyTodo)
-            Name(*list.mutable_msglist()->add_arrapplys(), m_town, *other)
+            FillInfo(*list.mutable_msglist()->add_arrapplys(), m_town, *other)
                 .set_nunixstamp(request.time / 1000);
     }
     return list;
 }
 
-proto::SCMsgFriendApplyHistoryListRes Friendships::RequestsOf(const Role& role) const {
+proto::SCMsgFriendApplyHistoryListRes Friendships::SentRequests(const Role& role) const {
     proto::SCMsgFriendApplyHistoryListRes list;
     for (const auto& [id, request] : role.relations.sent) {
         const Role* other = m_town.FindRole(id);
         if (!other) continue;
-        proto::MsgFriendApplyHistoryInfo& info = Name(*list.add_msglist(), m_town, *other);
+        proto::MsgFriendApplyHistoryInfo& info = FillInfo(*list.add_msglist(), m_town, *other);
         info.set_nunixstamp(request.time / 1000);
         info.set_msgstatus(request.status);
     }
     return list;
 }
 
-void Friendships::TellFriends(const Role& role) const {
-    if (role.visit) role.visit->Social("friend", Friends, FriendsOf(role));
+void Friendships::SendFriendList(const Role& role) const {
+    if (role.visit) role.visit->SendSocialEvent("friend", Friends, FriendsOf(role));
 }
 
-void Friendships::TellRequests(const Role& role) const {
-    if (role.visit) role.visit->Social("friend", Requests, RequestsTo(role));
+void Friendships::SendRequestList(const Role& role) const {
+    if (role.visit) role.visit->SendSocialEvent("friend", Requests, ReceivedRequests(role));
 }
 
-void Friendships::TellReply(const Role& to, const Role& from, bool accepts) const {
+void Friendships::SendReply(const Role& to, const Role& from, bool accepts) const {
     if (!to.visit) return;
     proto::SCMsgFriendApplyResponseUpd reply;
     reply.set_napplyroleid(from.id);
     reply.set_napplyuserid(from.id);
     reply.set_baccept(accepts);
-    to.visit->Social("friend", Replied, reply);
+    to.visit->SendSocialEvent("friend", Replied, reply);
 }
 
-void Friendships::TellPresence(const Role& role) const {
+void Friendships::SendPresence(const Role& role) const {
     proto::SCMsgRoleOnOrOffLineUpd presence;
-    role.IsHere() ? presence.add_arr_online_roleid(role.id) : presence.add_arr_offline_roleid(role.id);
-    EachFriend(role, [&](Visit& visit) { visit.Social("friend", Presence, presence); });
+    role.IsOnline() ? presence.add_arr_online_roleid(role.id) : presence.add_arr_offline_roleid(role.id);
+    EachFriend(role, [&](Visit& visit) { visit.SendSocialEvent("friend", Presence, presence); });
 }
 
-void Friendships::TellName(const Role& role) const {
+void Friendships::SendName(const Role& role) const {
     proto::SCMsgChgRoleNameNotifyUpd names;
     names.add_arr_infos()->set_roleid(role.id);
     names.mutable_arr_infos(0)->set_new_role_name(role.name);
-    EachFriend(role, [&](Visit& visit) { visit.Social("friend", NewName, names); });
-    // Whom it has asked has the name in another list.
+    EachFriend(role, [&](Visit& visit) { visit.SendSocialEvent("friend", NewName, names); });
+    // The name is also shown in the lists of received friend requests. So update the list of each player who
+    // hasn't answered a request from `role` yet.
     for (const auto& [id, request] : role.relations.sent) {
         const Role* other = m_town.FindRole(id);
-        if (other && request.status == proto::ApplyTodo) TellRequests(*other);
+        if (other && request.status == proto::ApplyTodo) SendRequestList(*other);
     }
 }
 

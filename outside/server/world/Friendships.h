@@ -15,13 +15,14 @@ namespace proto = ::QELBase::Proto;
 class Town;
 struct Role;
 
-/// What a role has to do with others, who go by their ids. Times are in milliseconds since 1970.
+/// The friends and friend requests of a role (a character in the world), by the id of the other role. Times
+/// are in milliseconds since 1970.
 struct Relations {
     struct Friend {
         std::string note;
         uint64_t since = 0;
     };
-    /// Only the last one to or from somebody is known.
+    /// The latest friend request to or from another role. Earlier ones aren't stored.
     struct Request {
         uint64_t time = 0;
         proto::EnumApplyStatus status = proto::ApplyTodo;
@@ -30,56 +31,63 @@ struct Relations {
 
     std::map<uint64_t, Friend> friends;
     Requests received, sent;
-    /// "verify": after consent, "no_verify": at once, "refuse": nobody.
+    /// What happens to friend requests from others. "verify" asks the user, "no_verify" accepts them at once,
+    /// "refuse" refuses them at once.
     std::string whoMayAsk = "verify";
 
-    static bool IsOpen(const Requests& requests, uint64_t other);
+    static bool HasOpenRequest(const Requests& requests, uint64_t other);
 
-    /// Adds what `other` knows of the one to whom these belong.
+    /// Copies what `theirs`, the relations of the role `other`, say about the role `own`, to which this
+    /// object belongs. A friend request that `other` has sent becomes a received one, and the other way
+    /// round.
     void Mirror(uint64_t own, uint64_t other, const Relations& theirs);
 
     nlohmann::ordered_json ToJson() const;
-    /// Throws a JSON exception.
-    static Relations Read(const nlohmann::json& json);
+    /// Reads what ToJson() has returned. Throws a JSON exception if something is missing or has the wrong
+    /// type.
+    static Relations FromJson(const nlohmann::json& json);
 };
 
-/// Who becomes whose friend, and who hears of it: residents do as users do.
+/// Handles friend requests and friendships between roles, the characters in the world, and tells the clients
+/// about changes. Users can also be friends with residents, the characters that the server controls.
 ///
-/// Each change is kept first, answered then, and told at last. What can't be kept doesn't count, and throws
-/// std::runtime_error.
+/// Each change is saved first. Then `answer` is called, and then the clients are told. If a change can't be
+/// saved, it's undone, and std::runtime_error is thrown.
 class Friendships {
 public:
-    /// Gets a status of the protocol. When it isn't 0, nothing has changed.
+    /// Callback for the result: 0, or a status of the protocol that says why nothing has changed.
     using Answer = std::function<void(int status)>;
     static constexpr size_t MostFriends = 500, MostRequests = 100, LongestNote = 30;
 
     explicit Friendships(Town& town) : m_town(town) {}
 
-    /// Accepts when a request waits the other way round.
-    void Ask(Role& from, Role& to, const Answer& answer);
-    void Reply(Role& from, Role& to, bool accepts, const Answer& answer);
+    /// Sends a friend request. If `to` has already sent one to `from`, accepts that one instead.
+    void RequestFriendship(Role& from, Role& to, const Answer& answer);
+    void AnswerRequest(Role& from, Role& to, bool accepts, const Answer& answer);
     void End(Role& one, Role& other, const Answer& answer);
     void SetNote(Role& role, uint64_t other, const std::string& note);
     void SetWhoMayAsk(Role& role, const std::string& who);
 
-    // What clients hear of those whom a role knows.
+    // The next three functions return lists for clients: a role's friends, the friend requests that it has
+    // received and not answered yet, and those that it has sent. The two functions after them send the first
+    // two lists to the role's client.
 
     proto::SCMsgFriendListRes FriendsOf(const Role& role) const;
-    proto::SCMsgFriendApplyListRes RequestsTo(const Role& role) const;
-    proto::SCMsgFriendApplyHistoryListRes RequestsOf(const Role& role) const;
-    void TellFriends(const Role& role) const;
-    void TellRequests(const Role& role) const;
+    proto::SCMsgFriendApplyListRes ReceivedRequests(const Role& role) const;
+    proto::SCMsgFriendApplyHistoryListRes SentRequests(const Role& role) const;
+    void SendFriendList(const Role& role) const;
+    void SendRequestList(const Role& role) const;
 
-    // To a role's friends.
+    // The next two functions tell a player's friends that the player is online or offline, or has a new name.
 
-    void TellPresence(const Role& role) const;
-    void TellName(const Role& role) const;
+    void SendPresence(const Role& role) const;
+    void SendName(const Role& role) const;
 
 private:
     template <typename Change>
-    void Keep(Role& one, Role& other, Change&& change);
-    int RoomFor(const Role& one, const Role& other) const;
-    void TellReply(const Role& to, const Role& from, bool accepts) const;
+    void ChangeAndSave(Role& one, Role& other, Change&& change);
+    int CheckFriendLimit(const Role& one, const Role& other) const;
+    void SendReply(const Role& to, const Role& from, bool accepts) const;
     template <typename Send>
     void EachFriend(const Role& role, Send&& send) const;
 

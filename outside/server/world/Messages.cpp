@@ -4,14 +4,15 @@
 #include <stdexcept>
 
 #include "outside/server/Clock.h"
-#include "outside/server/Codes.h"
+#include "outside/server/Encoding.h"
 #include "outside/server/File.h"
 
 namespace outside::world {
 
 namespace {
 
-/// It begins with its line break: half a line before it costs only itself.
+/// Returns a message as a line of the file. The line break comes first: if the program died while it was
+/// writing the previous line, only that line is lost.
 std::string LineOf(const proto::ChatMessage& message) { return "\n" + ToBase64(message.SerializeAsString()); }
 
 template <typename Run>
@@ -22,33 +23,33 @@ auto Find(Run& run, uint64_t id) {
 
 }  // namespace
 
-Messages::Messages(const std::filesystem::path& kept) : m_kept(kept) {
-    if (kept.empty()) return;
-    Read(ReadFile(kept));
+Messages::Messages(const std::filesystem::path& file) : m_file(file) {
+    if (file.empty()) return;
+    ReadLines(ReadFile(file));
     try {
-        Tidy();
+        CompactFile();
     } catch (const std::runtime_error&) {
-        // As it is, it can be read just as well.
+        // Use the file as it is. It only has more lines than necessary.
     }
 }
 
-void Messages::Read(std::string_view lines) {
+void Messages::ReadLines(std::string_view lines) {
     while (!lines.empty()) {
         const size_t end = std::min(lines.find('\n'), lines.size());
         const auto bytes = FromBase64(lines.substr(0, end));
         lines.remove_prefix(std::min(end + 1, lines.size()));
         Message message;
-        // The time is written last, so half a message has none.
+        // Skip a message that was saved only in part. It has no time, since the time comes near the end.
         if (!bytes || !message.ParseFromString(*bytes) || message.timestamp() == 0) continue;
         m_lastId = std::max(m_lastId, message.id());
         m_lastTime = std::max(m_lastTime, message.timestamp());
-        Run& run = m_said[Of(message)];
+        Run& run = m_messages[KeyOf(message)];
         if (const auto same = Find(run, message.id()); same != run.end())
             *same = std::move(message);
         else if (run.empty() || run.back().id() < message.id())
             run.push_back(std::move(message));
     }
-    for (const auto& [place, run] : m_said) {
+    for (const auto& [place, run] : m_messages) {
         if (!place.channel.empty()) continue;
         m_unread[place.low][place.high];
         m_unread[place.high][place.low];
@@ -58,48 +59,48 @@ void Messages::Read(std::string_view lines) {
     }
 }
 
-void Messages::Tidy() const {
+void Messages::CompactFile() const {
     std::string lines;
-    for (const auto& [place, run] : m_said) {
+    for (const auto& [place, run] : m_messages) {
         for (const Message& message : run) lines += LineOf(message);
     }
-    WriteFile(m_kept, lines);
+    WriteFile(m_file, lines);
 }
 
-void Messages::Keep(const std::string& lines) const {
-    if (!m_kept.empty()) AppendToFile(m_kept, lines);
+void Messages::AppendLines(const std::string& lines) const {
+    if (!m_file.empty()) AppendToFile(m_file, lines);
 }
 
 const Messages::Message& Messages::Add(Message message) {
     message.set_id(m_lastId + 1);
     message.set_timestamp(std::max(UtcMilliseconds(), m_lastTime + 1));
-    Keep(LineOf(message));
+    AppendLines(LineOf(message));
     m_lastId = message.id();
     m_lastTime = message.timestamp();
-    const Place place = Of(message);
-    if (place.channel.empty()) {
+    const ConversationKey key = KeyOf(message);
+    if (key.channel.empty()) {
         m_unread[message.fromroleid()][message.touserroleid()];
         auto& unread = m_unread[message.touserroleid()][message.fromroleid()];
         if (!message.read()) unread.insert(message.id());
     }
-    return m_said[place].emplace_back(std::move(message));
+    return m_messages[key].emplace_back(std::move(message));
 }
 
 // --- Reading
 
-Messages::Place Messages::Private(uint64_t one, uint64_t other) {
+Messages::ConversationKey Messages::PrivateConversation(uint64_t one, uint64_t other) {
     return {"", std::min(one, other), std::max(one, other)};
 }
 
-Messages::Place Messages::Of(const Message& message) {
+Messages::ConversationKey Messages::KeyOf(const Message& message) {
     if (!message.tochannelid().empty()) return {message.tochannelid()};
-    return Private(message.fromroleid(), message.touserroleid());
+    return PrivateConversation(message.fromroleid(), message.touserroleid());
 }
 
-Messages::Page Messages::Last(const Place& place, size_t most, uint64_t before) const {
+Messages::Page Messages::LastMessages(const ConversationKey& key, size_t most, uint64_t before) const {
     Page page;
-    const auto found = m_said.find(place);
-    if (found == m_said.end()) return page;
+    const auto found = m_messages.find(key);
+    if (found == m_messages.end()) return page;
     const Run& run = found->second;
     const auto end = before == 0 ? run.end() : std::ranges::lower_bound(run, before, {}, &Message::timestamp);
     const auto count = std::min(most, static_cast<size_t>(end - run.begin()));
@@ -108,17 +109,17 @@ Messages::Page Messages::Last(const Place& place, size_t most, uint64_t before) 
     return page;
 }
 
-Messages::Page Messages::Between(uint64_t one, uint64_t other, size_t most, uint64_t before) const {
-    return Last(Private(one, other), most, before);
+Messages::Page Messages::PrivateMessages(uint64_t one, uint64_t other, size_t most, uint64_t before) const {
+    return LastMessages(PrivateConversation(one, other), most, before);
 }
 
-Messages::Page Messages::In(const std::string& channel, size_t most, uint64_t before) const {
-    return Last({channel}, most, before);
+Messages::Page Messages::ChannelMessages(const std::string& channel, size_t most, uint64_t before) const {
+    return LastMessages({channel}, most, before);
 }
 
-uint64_t Messages::LastRole() const {
+uint64_t Messages::HighestRoleId() const {
     uint64_t last = 0;
-    for (const auto& [place, run] : m_said) {
+    for (const auto& [place, run] : m_messages) {
         for (const Message& message : run)
             last = std::max({last, message.fromroleid(), message.touserroleid()});
     }
@@ -130,7 +131,7 @@ std::vector<Messages::Talk> Messages::TalksOf(uint64_t role) const {
     const auto found = m_unread.find(role);
     if (found == m_unread.end()) return talks;
     for (const auto& [partner, unread] : found->second)
-        talks.push_back({partner, m_said.at(Private(role, partner)).back(), unread.size()});
+        talks.push_back({partner, m_messages.at(PrivateConversation(role, partner)).back(), unread.size()});
     return talks;
 }
 
@@ -140,12 +141,12 @@ size_t Messages::CountUnread(uint64_t reader) const {
     return count;
 }
 
-Messages::Page Messages::Unread(uint64_t reader, size_t most) const {
+Messages::Page Messages::UnreadMessages(uint64_t reader, size_t most) const {
     Page page;
     const auto found = m_unread.find(reader);
     if (found == m_unread.end()) return page;
     for (const auto& [writer, ids] : found->second) {
-        const Run& run = m_said.at(Private(reader, writer));
+        const Run& run = m_messages.at(PrivateConversation(reader, writer));
         const auto count = static_cast<ptrdiff_t>(std::min(most, ids.size()));
         for (auto id = std::prev(ids.end(), count); id != ids.end(); ++id) page.push_back(&*Find(run, *id));
     }
@@ -158,7 +159,7 @@ void Messages::MarkRead(uint64_t reader, uint64_t writer, const std::function<bo
     const auto talks = m_unread.find(reader);
     if (talks == m_unread.end() || !talks->second.contains(writer)) return;
     std::set<uint64_t>& unread = talks->second[writer];
-    Run& run = m_said[Private(reader, writer)];
+    Run& run = m_messages[PrivateConversation(reader, writer)];
     std::string lines;
     std::erase_if(unread, [&](uint64_t id) {
         Message& message = *Find(run, id);
@@ -167,7 +168,7 @@ void Messages::MarkRead(uint64_t reader, uint64_t writer, const std::function<bo
         lines += LineOf(message);
         return true;
     });
-    if (!lines.empty()) Keep(lines);
+    if (!lines.empty()) AppendLines(lines);
 }
 
 }  // namespace outside::world

@@ -17,62 +17,69 @@ namespace outside::world {
 
 namespace proto = ::QELBase::Proto;
 
-/// Everything that was said: in private, and in channels. Nothing takes longer because much is kept.
+/// Stores all chat messages, private ones and those in channels. Reading and adding messages stays fast,
+/// however many are stored.
 ///
-/// A line of the file is a message, or one that was there before and has been read meanwhile. The file only
-/// grows until the next start.
+/// Each line of the file is a message. When a user has read a message, the message is appended once more,
+/// marked as read, and replaces the earlier line. The next start removes the replaced lines.
 class Messages {
 public:
     using Message = proto::ChatMessage;
-    /// The oldest first; good until the next call that changes something.
+    /// Messages, the oldest first. The pointers are valid until the next call that changes a message or adds
+    /// one.
     using Page = std::vector<const Message*>;
-    /// What somebody has said and heard with somebody else.
+    /// A private conversation of one player with another one. `partner`: role id of the other player.
     struct Talk {
         uint64_t partner;
         const Message& last;
         size_t unread;
     };
 
-    /// Goes on with what earlier runs have kept. With an empty path, nothing outlives this one.
-    explicit Messages(const std::filesystem::path& kept = {});
+    /// Loads the messages that earlier runs have saved in the file `file`. If the path is empty, messages
+    /// last only for this run.
+    explicit Messages(const std::filesystem::path& file = {});
 
-    /// Gives it an id, and a time that is later than any before. Throws std::runtime_error when it can't be
-    /// kept; then it wasn't said.
+    /// Stores a message. Gives it an id, and a time later than that of all others. If the message can't be
+    /// saved, doesn't store it and throws std::runtime_error.
     const Message& Add(Message message);
 
-    // The last ones before a time, in milliseconds since 1970; 0 means now.
+    // The next two functions return the last messages before a time, in milliseconds since 1970. If the time
+    // is 0, they return the latest messages.
 
-    Page Between(uint64_t one, uint64_t other, size_t most, uint64_t before) const;
-    Page In(const std::string& channel, size_t most, uint64_t before) const;
+    Page PrivateMessages(uint64_t one, uint64_t other, size_t most, uint64_t before) const;
+    Page ChannelMessages(const std::string& channel, size_t most, uint64_t before) const;
 
-    /// The highest id of those who have said or heard something.
-    uint64_t LastRole() const;
+    /// Returns the highest id of all roles that have sent or received a message. New roles must get higher
+    /// ids, or they could read the messages of earlier ones.
+    uint64_t HighestRoleId() const;
     std::vector<Talk> TalksOf(uint64_t role) const;
     size_t CountUnread(uint64_t reader) const;
-    /// The last ones from anybody.
-    Page Unread(uint64_t reader, size_t most) const;
-    /// Those for which `isRead` is true. Throws std::runtime_error when that can't be kept.
+    /// Returns the latest unread messages to `reader`, from all senders together.
+    Page UnreadMessages(uint64_t reader, size_t most) const;
+    /// Marks messages from `writer` to `reader` as read if `isRead` returns true for them. Throws
+    /// std::runtime_error if that can't be saved.
     void MarkRead(uint64_t reader, uint64_t writer, const std::function<bool(const Message&)>& isRead);
 
 private:
-    /// A channel, or the two sides of a private talk.
-    struct Place {
+    /// Key of a conversation: its channel, or the ids of the two roles in a private one.
+    struct ConversationKey {
         std::string channel;
         uint64_t low = 0, high = 0;
-        auto operator<=>(const Place&) const = default;
+        auto operator<=>(const ConversationKey&) const = default;
     };
     using Run = std::deque<Message>;
 
-    static Place Of(const Message& message);
-    static Place Private(uint64_t one, uint64_t other);
-    Page Last(const Place& place, size_t most, uint64_t before) const;
-    void Read(std::string_view lines);
-    void Tidy() const;
-    void Keep(const std::string& lines) const;
+    static ConversationKey KeyOf(const Message& message);
+    static ConversationKey PrivateConversation(uint64_t one, uint64_t other);
+    Page LastMessages(const ConversationKey& key, size_t most, uint64_t before) const;
+    void ReadLines(std::string_view lines);
+    void CompactFile() const;
+    void AppendLines(const std::string& lines) const;
 
-    std::filesystem::path m_kept;
-    std::map<Place, Run> m_said;
-    /// The ids of what hasn't been read, by reader and writer. Both sides of each private talk have an entry.
+    std::filesystem::path m_file;
+    std::map<ConversationKey, Run> m_messages;
+    /// Ids of unread messages, by reader and writer. Each private conversation has an entry for both sides,
+    /// even if all messages have been read.
     std::map<uint64_t, std::map<uint64_t, std::set<uint64_t>>> m_unread;
     uint64_t m_lastId = 0, m_lastTime = 0;
 };

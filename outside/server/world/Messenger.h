@@ -14,7 +14,7 @@
 
 namespace outside::world {
 
-/// Brings what somebody says to whoever may read it.
+/// Stores chat messages, and sends them to all clients that may read them.
 class Messenger {
 public:
     using Message = proto::ChatMessage;
@@ -23,31 +23,34 @@ public:
     ~Messenger();
     Messenger(const Messenger&) = delete;
 
-    /// All channels: the world's, then one for each space.
+    /// Returns all chat channels: the world's, then one for each space.
     static const std::vector<proto::ChannelBaseInfo>& Channels();
-    /// Those of everybody who stands in the space.
+    /// Returns the ids of the channels for players in a space. `copy`: id of the space's copy (its instance).
     static std::set<std::string> ChannelsIn(uint64_t copy);
 
-    // With everything but the content.
+    // The next two functions create a message that still needs its content.
 
-    static Message Private(const Role& from, const Role& to);
-    static Message InChannel(const Role& from, const std::string& channel);
+    static Message NewPrivateMessage(const Role& from, const Role& to);
+    static Message NewChannelMessage(const Role& from, const std::string& channel);
 
-    /// Whether it holds words that nobody should say. answers/unsayable.json lists them.
-    bool IsUnsayable(const std::string& text);
-    /// Keeps a recording, and answers what its message says; none for what is no WAV file with sound, or too
-    /// large.
-    /// Throws std::runtime_error.
-    std::optional<std::string> KeepVoice(const std::string& wav) const;
-    /// Where clients hear it. Nobody can guess the address.
-    std::string AddressOf(const std::string& voice) const;
-    /// The recording at such a path; empty when there is none.
+    /// Returns whether a text contains prohibited words. answers/unsayable.json lists them.
+    bool HasProhibitedWords(const std::string& text);
+    /// Saves the recording of a voice message, and returns its file name, which becomes the message's text.
+    /// Returns std::nullopt if the recording is too large, or isn't a WAV file with sound. Throws
+    /// std::runtime_error if it can't be saved.
+    std::optional<std::string> SaveVoice(const std::string& wav) const;
+    /// Returns the URL at which clients can fetch the recording with this file name. Nobody can guess the
+    /// URL.
+    std::string VoiceUrl(const std::string& voice) const;
+    /// Returns the recording for the URL path that a client has requested, or an empty string if there's
+    /// none.
     std::string ReadVoice(const std::filesystem::path& path) const;
 
-    /// Keeps it; throws std::runtime_error when that fails. `answer` runs before anybody hears of it.
+    /// Saves a message, calls `answer`, and then sends the message to the clients that may read it. Throws
+    /// std::runtime_error if the message can't be saved.
     void Send(
         Message message, const std::function<void()>& answer = [] {});
-    /// As clients read them.
+    /// The next two functions return stored messages in the form that clients get.
     proto::SCMsgPushChatMessageUpd Describe(const Messages::Page& page) const;
     Message Describe(Message message) const;
 

@@ -1,7 +1,7 @@
 #include "outside/server/world/Portraits.h"
 
 #include "outside/server/Certificate.h"
-#include "outside/server/Codes.h"
+#include "outside/server/Encoding.h"
 #include "outside/server/File.h"
 #include "outside/server/Json.h"
 #include "outside/server/world/Visit.h"
@@ -10,16 +10,16 @@ namespace outside::world {
 
 namespace {
 
-/// Where the server answers with an uploaded picture.
+/// URL path below which the server offers uploaded pictures.
 constexpr const char* Uploaded = "/portraits";
 constexpr size_t LargestPicture = 256 << 10, LongestIcon = 2000;
 
-/// What users have set as their portraits, by account, in the words of their clients; but this server's own
-/// address, which the next run may not have, is "{server}" there.
-class Chosen {
+/// Stores the portraits that users have set, by account. Each is a text that the client has sent. In this
+/// text, "{server}" stands for the server's address, which may be different in the next run.
+class PortraitStore {
 public:
-    explicit Chosen(const ServerOptions& options)
-        : m_file(options.portraits),
+    explicit PortraitStore(const ServerOptions& options)
+        : m_file(options.portraitsFile),
           m_folder(m_file.empty() ? std::filesystem::temp_directory_path() / ("ostrel-" + RandomKey(8))
                                   : std::filesystem::path(m_file).replace_extension()) {
         const Json kept = Json::parse(ReadFile(m_file), nullptr, false);
@@ -28,15 +28,15 @@ public:
             if (icon.is_string()) m_icons[account] = icon;
         }
     }
-    ~Chosen() {
+    ~PortraitStore() {
         std::error_code ignored;
         if (m_file.empty()) std::filesystem::remove_all(m_folder, ignored);
     }
-    Chosen(const Chosen&) = delete;
+    PortraitStore(const PortraitStore&) = delete;
 
-    /// Of the uploaded pictures.
+    /// Returns the folder with the uploaded pictures.
     const std::filesystem::path& Folder() const { return m_folder; }
-    /// The empty text for who has set none.
+    /// Returns the portrait that the account has set, or an empty string if it has set none.
     std::string Find(const std::string& account) const {
         const auto found = m_icons.find(account);
         return found == m_icons.end() ? "" : found->second;
@@ -45,9 +45,9 @@ public:
         m_icons[account] = icon;
         if (!m_file.empty()) WriteFile(m_file, Json(m_icons).dump(2) + "\n");
     }
-    /// Keeps an account's picture in place of earlier ones, but for the one that is shown until another is
-    /// set. Its name changes with the picture.
-    std::string Keep(const std::string& account, const std::string& png) const {
+    /// Saves a picture that the account has uploaded, and returns its file name, which is different for each
+    /// picture. Deletes the account's earlier pictures, except the one that is still set as its portrait.
+    std::string SavePicture(const std::string& account, const std::string& png) const {
         const std::string owner = Md5(account) + "-", name = owner + Md5(png) + ".png";
         std::filesystem::create_directories(m_folder);
         WriteFile(m_folder / name, png);
@@ -64,23 +64,27 @@ private:
     std::map<std::string, std::string> m_icons;
 };
 
-/// `user` is the id of a role, of anybody else in the world, or of an account. Nobody gets somebody else's
-/// face: the empty text is for who has none yet.
-std::string PortraitOf(const std::string& user, const LocalServer& server, Town& town, const Chosen& chosen) {
+/// Returns a portrait in the format that clients expect. `user` is an account, or the id of a player, a
+/// resident or a guide. Returns an empty string if there's no portrait yet, never the picture of someone
+/// else.
+std::string PortraitOf(const std::string& user, const LocalServer& server, Town& town,
+                       const PortraitStore& store) {
     const uint64_t id = std::strtoull(user.c_str(), nullptr, 10);
     const Role* role = town.FindRole(id);
-    const std::string icon = chosen.Find(role ? role->account : user);
-    if (!icon.empty()) return server.WithAddress(icon);
+    const std::string icon = store.Find(role ? role->account : user);
+    if (!icon.empty()) return server.InsertAddress(icon);
     const auto own = town.portraits.find(id);
     if (own == town.portraits.end()) return "";
-    // The others are shipped, and named as clients store them.
+    // A portrait that isn't a path is the name of an icon that is shipped with the client. Clients expect
+    // such names in this JSON form.
     if (!own->second.starts_with('/')) return Json{{"LocalPath", own->second}}.dump();
     const std::string file = own->second.substr(own->second.find('/', 1) + 1);
-    return server.Url(own->second + "?" + LastChange(town.content / file) + ".png");
+    return server.Url(own->second + "?" + ModificationTime(town.content / file) + ".png");
 }
 
-/// Of the account that has sent the request; without one it's refused, and the answer empty.
-std::string AccountOf(const LocalServer& server, const Request& request, const Reply& reply) {
+/// Returns the account that has sent the request. If it isn't signed in, refuses the request and returns an
+/// empty string.
+std::string RequireAccount(const LocalServer& server, const Request& request, const Reply& reply) {
     const std::string account = server.Options().accounts->Find(request);
     if (account.empty()) reply.Status(401).Send("nobody is signed in\n");
     return account;
@@ -89,40 +93,40 @@ std::string AccountOf(const LocalServer& server, const Request& request, const R
 }  // namespace
 
 void AddPortraits(LocalServer& server, const std::shared_ptr<Town>& town) {
-    const auto chosen = std::make_shared<Chosen>(server.Options());
-    town->headIconOf = [&server, &town = *town, chosen](const Role& role) {
-        return PortraitOf(std::to_string(role.id), server, town, *chosen);
+    const auto store = std::make_shared<PortraitStore>(server.Options());
+    town->headIconOf = [&server, &town = *town, store](const Role& role) {
+        return PortraitOf(std::to_string(role.id), server, town, *store);
     };
     const std::string path = "/ostrel/api/v2/vr/client/avatar/";
-    server.Route("GET", path + "query", [&server, town, chosen](const Request& request, Reply reply) {
-        const std::string icon = PortraitOf(request.Query("user_id"), server, *town, *chosen);
+    server.Route("GET", path + "query", [&server, town, store](const Request& request, Reply reply) {
+        const std::string icon = PortraitOf(request.Query("user_id"), server, *town, *store);
         Send(reply, {{"code", 0}, {"message", ""}, {"data", {{"avatar", icon}}}});
     });
-    server.Route("POST", path + "set", [&server, town, chosen](const Request& request, Reply reply) {
-        const std::string account = AccountOf(server, request, reply);
+    server.Route("POST", path + "set", [&server, town, store](const Request& request, Reply reply) {
+        const std::string account = RequireAccount(server, request, reply);
         if (account.empty()) return;
         const Json body = ParseJson(request.body, false);
         const Json wanted = body.is_object() ? body.value("avatar", Json()) : Json();
-        // Everybody around gets this text, and all friends.
+        // Limit the length: all players nearby and all friends get this text.
         if (!wanted.is_string() || wanted.get_ref<const std::string&>().size() > LongestIcon)
-            return (void)reply.Status(400).Send("which portrait?\n");
+            return (void)reply.Status(400).Send("the portrait is missing or too long\n");
         std::string icon = wanted;
         if (const std::string here = server.Url(""); icon.starts_with(here + "/"))
             icon.replace(0, here.size(), "{server}");
-        chosen->Set(account, icon);
+        store->Set(account, icon);
         Send(reply, {{"code", 0}, {"message", ""}});
         for (Visit* visit : town->visits) {
-            if (visit->Own() && visit->Own()->account == account) visit->TellHowItLooks();
+            if (visit->CurrentRole() && visit->CurrentRole()->account == account) visit->SendLook();
         }
     });
-    server.Serve(Uploaded, chosen->Folder());
+    server.ServeFolder(Uploaded, store->Folder());
     server.Route(
-        "POST", "/ostrel/api/v2/vr/photo/upload", [&server, chosen](const Request& request, Reply reply) {
-            const std::string account = AccountOf(server, request, reply);
+        "POST", "/ostrel/api/v2/vr/photo/upload", [&server, store](const Request& request, Reply reply) {
+            const std::string account = RequireAccount(server, request, reply);
             if (account.empty()) return;
             if (!request.body.starts_with("\x89PNG\r\n\x1a\n") || request.body.size() > LargestPicture)
-                return (void)reply.Status(400).Send("that is no small PNG picture\n");
-            const std::string name = chosen->Keep(account, request.body);
+                return (void)reply.Status(400).Send("the image isn't a PNG file, or is too large\n");
+            const std::string name = store->SavePicture(account, request.body);
             const Json picture = {{"material_id", name},
                                   {"thumb_img_url", server.Url(Uploaded + ("/" + name))}};
             Send(reply, {{"code", 0}, {"message", ""}, {"data", picture}});

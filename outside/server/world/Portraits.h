@@ -5,7 +5,8 @@
 
 namespace outside::world {
 
-/// Answers which portrait somebody has, a resident's or the one that a user has set, and sets it.
+/// Adds the routes that return the portrait of a user or resident, and those with which users set their own
+/// portraits.
 void AddPortraits(LocalServer& server, const std::shared_ptr<Town>& town);
 
 }  // namespace outside::world

@@ -8,15 +8,16 @@
 
 namespace outside::world {
 
-/// People who live in a space. Some walk its paths, with pauses and soft turns, some stand together and talk,
-/// and a guide welcomes visitors and changes clothes now and then.
+/// The residents of a space: characters that the server controls. Some walk on the paths, with pauses and
+/// gentle turns. Others stand together and talk. A guide welcomes visitors, and changes clothes now and then.
 class Residents {
 public:
-    /// `walking` of them walk; how many stand is up to the space.
+    /// `walking`: number of residents who walk. Others stand in the places that the scene's .places.json file
+    /// lists.
     Residents(Town& town, const Space& space, int walking);
 
-    /// Half a second's walk for each.
-    void Step();
+    /// Advances all residents by half a second.
+    void Update();
 
     static constexpr double StepSeconds = 0.5;
     static constexpr uint32_t GuideStaticId = 1;
@@ -26,22 +27,23 @@ private:
         uint64_t id;
         size_t from, to;
         float speed;
-        /// Steps that it still stands.
+        /// Number of steps, of half a second each, for which the resident still pauses.
         int pause;
-        /// Of one who always stands there: degrees.
+        /// Only for residents who always stand in one place: the direction in which they look, in degrees.
         std::optional<float> turn;
     };
     uint64_t Add(uint64_t copy, size_t number, bool isWoman, const Vector& position, const Vector& direction);
     std::string PortraitOf(size_t number, bool isWoman) const;
     void AddGuide(uint64_t copy);
-    /// False when nobody who is near talks with it.
-    bool Listen(Being& being);
-    void TurnTo(Being& being, float degrees);
+    /// Turns a resident to a user nearby who is talking with it. Returns false if there's no such user.
+    bool FacePartner(Entity& entity);
+    void TurnTo(Entity& entity, float degrees);
     void Walk(Resident& resident);
-    void ChooseWay(Resident& resident);
-    /// Moves the next step aside where somebody is in the way, and there is room.
+    void ChooseNextWaypoint(Resident& resident);
+    /// Moves `next`, the end of the next step, to the side if somebody is in the way and the path has room
+    /// there.
     void GiveWay(const Resident& resident, const Vector& ahead, Vector& next) const;
-    bool HasRoom(const Being& being, const Vector& place) const;
+    bool CanStopAt(const Entity& entity, const Vector& place) const;
 
     Town& m_town;
     const Places& m_places;
@@ -51,18 +53,18 @@ private:
     std::minstd_rand m_random{7};
 };
 
-/// How those who live here meet users: they answer requests, and some would like to be friends with who
-/// writes to them. answers/people.json says who does what, under "friend".
-class Neighbours {
+/// Handles friend requests between residents and users. Residents answer requests, and some of them send one
+/// to users who have written to them. The key "friend" in answers/people.json says what each resident does.
+class ResidentFriendships {
 public:
-    explicit Neighbours(Town& town) : m_town(town) {}
+    explicit ResidentFriendships(Town& town) : m_town(town) {}
 
-    /// Does what is due: nobody answers at once.
-    void Step();
+    /// Sends the answers and requests that are due. Residents wait a few seconds before each.
+    void Update();
 
 private:
     void AnswerRequests(Role& resident);
-    void AskWriters(Role& resident);
+    void SendRequests(Role& resident);
 
     Town& m_town;
 };

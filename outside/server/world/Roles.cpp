@@ -1,4 +1,5 @@
-// How visits choose, make and change their roles.
+// Handlers of the requests with which clients list, choose, create and change roles, the user's characters in
+// the world.
 
 #include <algorithm>
 
@@ -11,7 +12,7 @@ namespace outside::world {
 namespace {
 
 constexpr int NameRefused = 1038, TooManyRoles = 1148;
-/// As clients tell their users.
+/// Longest name of a role, in characters. Clients tell their users the same limit.
 constexpr size_t LongestName = 12;
 
 std::string BytesOf(const nlohmann::json& list) {
@@ -22,7 +23,7 @@ std::string BytesOf(const nlohmann::json& list) {
 
 }  // namespace
 
-bool Visit::NeedsFreeName(const std::string& name, const Answer& answer) const {
+bool Visit::CheckName(const std::string& name, const Answer& answer) const {
     const std::u32string letters = VisibleLetters(name);
     const auto isTakenIn = [&](const auto& all, const auto& isOther) {
         return std::ranges::any_of(all, [&](const auto& entry) {
@@ -31,39 +32,40 @@ bool Visit::NeedsFreeName(const std::string& name, const Answer& answer) const {
     };
     const bool isTaken =
         isTakenIn(m_town.roles, [&](const Role& role) { return role.account != m_account; }) ||
-        isTakenIn(m_town.beings, [](const Being& being) { return !being.role; });
-    // What hides in a name may turn it into that of somebody else.
+        isTakenIn(m_town.entities, [](const Entity& entity) { return !entity.role; });
+    // Refuse names with invisible control characters, which can make a name look like another user's.
     const bool isFree =
-        !isTaken && !letters.empty() && CountLetters(name) <= LongestName && OnOneLine(name) == name;
+        !isTaken && !letters.empty() && CountCharacters(name) <= LongestName && ToSingleLine(name) == name;
     proto::SCUerNameCheckRes refused;
     if (isTaken) refused.add_sensitive_words(name);
-    if (!isFree) answer.Message(refused, NameRefused);
+    if (!isFree) answer.SendMessage(refused, NameRefused);
     return isFree;
 }
 
-const Visit::Requests Visit::RoleRequests = {
+const Visit::Handlers Visit::RoleHandlers = {
     {"world_get_role_list",
      [](Visit& visit, const Json&, const Answer& answer) {
          proto::SCRoleListRes list;
          for (auto& [id, role] : visit.m_town.roles) {
              if (role.account != visit.m_account) continue;
-             if (!visit.m_role) visit.Play(role);
+             if (!visit.m_role) visit.SwitchRole(role);
              *list.add_arrplayerlist() = Town::DescribeRole(role, {}, {});
          }
-         answer.Message(list);
+         answer.SendMessage(list);
      }},
     {"world_check_role_name",
      [](Visit& visit, const Json& arguments, const Answer& answer) {
-         if (visit.NeedsFreeName(TextOf(arguments.at(0)), answer)) answer.Message(proto::SCUerNameCheckRes());
+         if (visit.CheckName(TextOf(arguments.at(0)), answer)) answer.SendMessage(proto::SCUerNameCheckRes());
      }},
-    // Arguments: name, static id, gender, face model, faces, equipment, surface.
+    // Arguments: the new role's name, `staticId`, `gender`, `faceMode`, `faces`, `equipment` and `surface`
+    // (see Role).
     {"world_create_role",
      [](Visit& visit, const Json& arguments, const Answer& answer) {
          const std::string name = TextOf(arguments.at(0));
-         if (!visit.NeedsFreeName(name, answer)) return;
+         if (!visit.CheckName(name, answer)) return;
          const auto isOwn = [&](const auto& entry) { return entry.second.account == visit.m_account; };
          if (std::ranges::count_if(visit.m_town.roles, isOwn) >= limits::Roles)
-             return answer.Status(TooManyRoles);
+             return answer.SendStatus(TooManyRoles);
          Role& role = visit.m_town.AddRole(visit.m_account, name, arguments.at(2));
          try {
              role.staticId = arguments.at(1);
@@ -71,23 +73,23 @@ const Visit::Requests Visit::RoleRequests = {
              role.faces = BytesOf(arguments.at(4));
              role.equipment = TextOf(arguments.at(5));
              role.surface = TextOf(arguments.at(6));
-             role.items = visit.m_town.welcome;
-             visit.m_town.KeepRoles();
+             role.items = visit.m_town.startingItems;
+             visit.m_town.SaveRoles();
          } catch (const std::exception&) {
              visit.m_town.roles.erase(role.id);
              throw;
          }
-         visit.Play(role);
+         visit.SwitchRole(role);
          proto::SCCreateRoleRes created;
          created.set_roleid(role.id);
-         answer.Message(created);
+         answer.SendMessage(created);
      }},
-    // The same arguments; what is null stays.
+    // Takes the same arguments as world_create_role. An argument that is null changes nothing.
     {"world_change_role",
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
          const Role before = own;
          const std::string name = arguments.at(0).is_null() ? before.name : TextOf(arguments.at(0));
-         if (name != before.name && !visit.NeedsFreeName(name, answer)) return;
+         if (name != before.name && !visit.CheckName(name, answer)) return;
          try {
              own.name = name;
              if (arguments.at(1).is_number()) own.staticId = arguments.at(1);
@@ -96,25 +98,25 @@ const Visit::Requests Visit::RoleRequests = {
              if (!arguments.at(4).empty()) own.faces = BytesOf(arguments.at(4));
              if (arguments.at(5).is_string()) own.equipment = TextOf(arguments.at(5));
              if (arguments.at(6).is_string()) own.surface = TextOf(arguments.at(6));
-             visit.m_town.KeepRoles();
+             visit.m_town.SaveRoles();
          } catch (const std::exception&) {
              own = before;
              throw;
          }
-         answer.Message(proto::SCMsgChangeRoleRes());
-         if (own.name != before.name) visit.m_town.friendships.TellName(own);
-         visit.TellHowItLooks();
+         answer.SendMessage(proto::SCMsgChangeRoleRes());
+         if (own.name != before.name) visit.m_town.friendships.SendName(own);
+         visit.SendLook();
      }},
     {"world_get_current_role_id",
-     [](Visit&, Role& own, const Json&, const Answer& answer) { answer.Text(std::to_string(own.id)); }},
+     [](Visit&, Role& own, const Json&, const Answer& answer) { answer.SendText(std::to_string(own.id)); }},
     {"world_get_player_faces",
      [](Visit& visit, const Json& arguments, const Answer& answer) {
          const Role* role = visit.m_town.FindRole(arguments.at(0));
-         if (!role) return answer.Status(NotFound);
+         if (!role) return answer.SendStatus(NotFound);
          proto::SCMsgPlayerFacesRes faces;
          Set(*faces.mutable_msgplayerid(), role->id, object::Player);
          faces.set_faces(role->faces);
-         answer.Message(faces);
+         answer.SendMessage(faces);
      }},
 };
 

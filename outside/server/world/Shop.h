@@ -7,7 +7,7 @@
 
 namespace outside::world {
 
-/// What the page of the coin shop asks for: the balance, and more coins.
+/// Adds the routes for the web page of the coin shop, which shows the user's coins and sells more.
 void AddShop(LocalServer& server, const std::shared_ptr<Town>& town);
 
 }  // namespace outside::world

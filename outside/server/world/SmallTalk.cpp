@@ -11,30 +11,30 @@ namespace outside::world {
 
 namespace {
 
-/// In milliseconds.
+/// Shortest time between two greetings for a user in the same channel, in milliseconds.
 constexpr uint64_t BetweenGreetings = 120'000;
 
-/// So long somebody reads, and types an answer of so many letters.
-std::chrono::milliseconds TimeFor(size_t letters) {
+/// Returns how long it takes a resident to read a message, and to type an answer with this many letters.
+std::chrono::milliseconds TypingTime(size_t letters) {
     return std::chrono::milliseconds(std::min<size_t>(1000 + 60 * letters, 4000));
 }
 
 }  // namespace
 
 void SmallTalk::Answer(Role& resident, const Role& user, const proto::ChatMessage& said) {
-    m_town.Wrote(user, resident);
-    proto::ChatMessage answer = Messenger::Private(resident, user);
-    if (said.contenttype() == proto::EnumMessageContentType_Voice && resident.id == m_town.answersCalls) {
+    m_town.NoteMessage(user, resident);
+    proto::ChatMessage answer = Messenger::NewPrivateMessage(resident, user);
+    if (said.contenttype() == proto::EnumMessageContentType_Voice && resident.id == m_town.callableResident) {
         answer.set_contenttype(said.contenttype());
         answer.set_simpletext(said.simpletext());
         answer.set_richtext(said.richtext());
         return SayLater(std::move(answer), [] {});
     }
     Talk& talk = m_talks[{resident.id, user.id}];
-    if (talk.isDue || !Find(answer, resident, "says", talk.answers, user)) return;
-    talk.isDue = true;
+    if (talk.isAnswering || !ChooseSentence(answer, resident, "says", talk.answers, user)) return;
+    talk.isAnswering = true;
     ++talk.answers;
-    SayLater(std::move(answer), [&talk] { talk.isDue = false; });
+    SayLater(std::move(answer), [&talk] { talk.isAnswering = false; });
 }
 
 void SmallTalk::Greet(const Role& user, const proto::ChatMessage& said) {
@@ -42,23 +42,23 @@ void SmallTalk::Greet(const Role& user, const proto::ChatMessage& said) {
     if (UtcMilliseconds() < greeted + BetweenGreetings) return;
     greeted = UtcMilliseconds();
     std::vector<const Role*> there;
-    for (const auto& [id, being] : m_town.beings) {
-        if (being.role && being.role->LivesHere() &&
-            Messenger::ChannelsIn(being.copy).contains(said.tochannelid()))
-            there.push_back(being.role);
+    for (const auto& [id, entity] : m_town.entities) {
+        if (entity.role && entity.role->IsResident() &&
+            Messenger::ChannelsIn(entity.copy).contains(said.tochannelid()))
+            there.push_back(entity.role);
     }
     if (there.empty()) return;
     const Role& resident = *there[m_random() % there.size()];
-    proto::ChatMessage greeting = Messenger::InChannel(resident, said.tochannelid());
-    if (!Find(greeting, resident, "greets", m_random(), user)) return;
+    proto::ChatMessage greeting = Messenger::NewChannelMessage(resident, said.tochannelid());
+    if (!ChooseSentence(greeting, resident, "greets", m_random(), user)) return;
     SayLater(std::move(greeting), [] {});
 }
 
-bool SmallTalk::Find(proto::ChatMessage& answer, const Role& resident, const char* kind, size_t number,
-                     const Role& user) const {
-    const auto sentences = m_town.Manner(resident, kind);
+bool SmallTalk::ChooseSentence(proto::ChatMessage& answer, const Role& resident, const char* kind,
+                               size_t number, const Role& user) const {
+    const auto sentences = m_town.BehaviourOf(resident, kind);
     if (!sentences.is_array() || sentences.empty()) return false;
-    // A talk begins with the first one, and no later answer repeats it.
+    // The first answer in a conversation is the first sentence. Later answers use the others in turn.
     const size_t others = std::max<size_t>(sentences.size() - 1, 1);
     const auto& sentence = sentences[(number == 0 ? 0 : 1 + (number - 1) % others) % sentences.size()];
     if (!sentence.is_string()) return false;
@@ -70,8 +70,8 @@ bool SmallTalk::Find(proto::ChatMessage& answer, const Role& resident, const cha
 }
 
 void SmallTalk::SayLater(proto::ChatMessage answer, std::function<void()> then) {
-    const size_t letters = CountLetters(answer.simpletext());
-    m_server.After(TimeFor(letters), [this, answer = std::move(answer), then = std::move(then)] {
+    const size_t letters = CountCharacters(answer.simpletext());
+    m_server.After(TypingTime(letters), [this, answer = std::move(answer), then = std::move(then)] {
         then();
         m_messenger.Send(answer);
     });

@@ -14,35 +14,38 @@ namespace outside::world {
 
 class Messenger;
 
-/// What those who live here answer when a user has written, after a moment. answers/people.json has their
-/// sentences.
+/// Lets residents, the characters that the server controls, answer users' chat messages after a moment. The
+/// file answers/people.json has their sentences.
 class SmallTalk {
 public:
     SmallTalk(Town& town, const LocalServer& server, Messenger& messenger)
         : m_town(town), m_server(server), m_messenger(messenger) {}
 
-    /// Once for several lines. Who takes calls also says voice messages back.
+    /// Answers a private message. If a user sends several messages quickly, the resident answers only once.
+    /// The resident who accepts calls answers a voice message with the same recording.
     void Answer(Role& resident, const Role& user, const proto::ChatMessage& said);
-    /// One of those who are in the channel greets back, and not at each line.
+    /// Lets one of the residents in a channel greet the user who has written there, but not after each
+    /// message.
     void Greet(const Role& user, const proto::ChatMessage& said);
 
 private:
     struct Talk {
         size_t answers = 0;
-        bool isDue = false;
+        bool isAnswering = false;
     };
 
-    /// Gives the answer its text. False when people.json has none.
-    bool Find(proto::ChatMessage& answer, const Role& resident, const char* kind, size_t number,
-              const Role& user) const;
+    /// Sets the text of `answer` to one of the sentences that people.json has for the resident under the key
+    /// `kind`. Returns false if there are none.
+    bool ChooseSentence(proto::ChatMessage& answer, const Role& resident, const char* kind, size_t number,
+                        const Role& user) const;
     void SayLater(proto::ChatMessage answer, std::function<void()> then);
 
     Town& m_town;
     const LocalServer& m_server;
     Messenger& m_messenger;
-    /// By resident and user.
+    /// State of the conversations between residents and users, by the ids of both.
     std::map<std::pair<uint64_t, uint64_t>, Talk> m_talks;
-    /// By channel and user: when somebody greeted them, in milliseconds since 1970.
+    /// Time at which a resident last greeted a user, by channel and user, in milliseconds since 1970.
     std::map<std::pair<std::string, uint64_t>, uint64_t> m_greeted;
     std::minstd_rand m_random{11};
 };

@@ -5,25 +5,26 @@
 
 namespace outside::world {
 
-/// One of the world's spaces: a row below is all that the server has to know of it.
+/// One of the world's spaces. To add a space to the server, add a row to the table below.
 struct Space {
     uint64_t id;
     const char* name;
-    /// Where people begin, sit and walk there stands in content/scenes/<scene>.places.json. Without that file
-    /// they begin in its middle.
+    /// Name of the scene. Its generator in content/generators/ writes the file scenes/<scene>.places.json to
+    /// the server's content folder. This file says where players arrive and sit, and where residents walk.
+    /// Without it, players arrive in the middle of the scene.
     const char* scene;
-    /// The content package that brings the scene; empty when the client has it.
+    /// Name of the content package with the scene; empty if the scene is part of the client.
     const char* package = "";
 
-    /// The copy of the space that everybody enters.
-    constexpr uint64_t Copy() const { return 10'000 + id; }
+    /// Returns the id of the space's copy (its instance). There is only one, which all players enter.
+    constexpr uint64_t CopyId() const { return 10'000 + id; }
 };
 
 constexpr Space Spaces[] = {
     {101, "欧斯楚广场", "Plaza"}, {102, "黄昏花园", "Plaza"}, {103, "湖畔剧场", "Theatre", "theatre"}};
 
-/// The first one with the scene. Another name than those above doesn't compile.
-consteval const Space& SpaceWith(std::string_view scene) {
+/// Returns the first space with this scene. If no space has it, the call doesn't compile.
+consteval const Space& SpaceWithScene(std::string_view scene) {
     for (const Space& space : Spaces) {
         if (space.scene == scene) return space;
     }

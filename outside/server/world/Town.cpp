@@ -6,7 +6,7 @@
 #include <nlohmann/json.hpp>
 
 #include "outside/server/Clock.h"
-#include "outside/server/Codes.h"
+#include "outside/server/Encoding.h"
 #include "outside/server/File.h"
 #include "outside/server/LiveFile.h"
 #include "outside/server/world/Visit.h"
@@ -26,8 +26,8 @@ void Set(object::MsgVarVector3& vector, const Vector& value) {
 
 namespace {
 
-/// The highest one that a text of roles names, however damaged it is.
-uint64_t LastIdIn(std::string_view text) {
+/// Returns the highest role id in the text of a roles file, even if the file is damaged.
+uint64_t HighestRoleId(std::string_view text) {
     constexpr std::string_view Key = "\"id\":";
     uint64_t last = 0;
     for (size_t at = text.find(Key); at != text.npos; at = text.find(Key, at)) {
@@ -44,7 +44,7 @@ uint64_t LastIdIn(std::string_view text) {
 Places Places::Read(const std::filesystem::path& file) {
     Places read;
     std::ifstream stream(file);
-    // What a place doesn't have is an empty list then.
+    // `json` isn't const, so that operator[] returns null for a list that the file doesn't have.
     auto json = nlohmann::json::parse(stream, nullptr, false);
     if (json.is_object()) {
         for (const auto& start : json["starts"]) read.starts.push_back({start["position"], start["turn"]});
@@ -52,8 +52,8 @@ Places Places::Read(const std::filesystem::path& file) {
             read.seats.push_back({{seat["position"], seat["turn"]}, seat["number"]});
         for (const auto& place : json["standing"])
             read.standing.push_back({{place["position"], place["turn"]}, place["woman"]});
-        for (const auto& place : json["places"]) read.places.push_back(place);
-        read.neighbours.resize(read.places.size());
+        for (const auto& place : json["places"]) read.waypoints.push_back(place);
+        read.neighbours.resize(read.waypoints.size());
         for (const auto& path : json["paths"]) {
             read.neighbours.at(path[0]).push_back(path[1]);
             read.neighbours.at(path[1]).push_back(path[0]);
@@ -63,15 +63,15 @@ Places Places::Read(const std::filesystem::path& file) {
         }
     }
     if (read.starts.empty()) read.starts.push_back({});
-    if (read.places.empty()) {
-        read.places = {{-4, 0, 4}, {4, 0, 4}};
+    if (read.waypoints.empty()) {
+        read.waypoints = {{-4, 0, 4}, {4, 0, 4}};
         read.neighbours = {{1}, {0}};
     }
     return read;
 }
 
-Town::Town(const std::filesystem::path& content, const std::filesystem::path& kept, const Log& log)
-    : content(content), looks({content / "assets"}), m_kept(kept) {
+Town::Town(const std::filesystem::path& content, const std::filesystem::path& rolesFile, const Log& log)
+    : content(content), looks({content / "assets"}), m_rolesFile(rolesFile) {
     for (const Space& space : Spaces)
         places[space.scene] = Places::Read(content / "scenes" / (space.scene + std::string(".places.json")));
     std::ifstream stream(content / "assets" / "cfg" / "BackpackTypeConfig.json");
@@ -79,16 +79,16 @@ Town::Town(const std::filesystem::path& content, const std::filesystem::path& ke
     std::set<int> kinds;
     for (const auto& [id, item] : items.items()) {
         if (item.is_object() && kinds.insert(item.value("ItemType", 1)).second)
-            welcome[std::strtoull(id.c_str(), nullptr, 10)] = 1;
+            startingItems[std::strtoull(id.c_str(), nullptr, 10)] = 1;
     }
     ReadRoles(log);
 }
 
 void Town::ReadRoles(const Log& log) {
-    const std::string text = ReadFile(m_kept);
+    const std::string text = ReadFile(m_rolesFile);
     const auto list = nlohmann::json::parse(text, nullptr, false);
     bool isWhole = list.is_array() || text.empty();
-    Reserve(LastIdIn(text));
+    ReserveIdsUpTo(HighestRoleId(text));
     for (const auto& json : list) {
         try {
             Role role;
@@ -102,37 +102,40 @@ void Town::ReadRoles(const Log& log) {
             role.equipment = json.at("equipment");
             role.surface = json.at("surface");
             role.coins = json.value("coins", role.coins);
-            role.items = welcome;
-            role.relations = Relations::Read(json.value("relations", nlohmann::json::object()));
+            role.items = startingItems;
+            role.relations = Relations::FromJson(json.value("relations", nlohmann::json::object()));
             roles[role.id] = std::move(role);
         } catch (const nlohmann::json::exception&) {
-            // Somebody edited it; the others still count.
+            // Somebody may have edited the file by hand. Skip roles that can't be read, and load the others.
             isWhole = false;
         }
     }
-    SaveDamaged(isWhole ? "" : text, log);
+    CopyDamagedFile(isWhole ? "" : text, log);
 }
 
-void Town::SaveDamaged(const std::string& text, const Log& log) {
-    if (m_kept.empty()) return;
+void Town::CopyDamagedFile(const std::string& text, const Log& log) {
+    if (m_rolesFile.empty()) return;
     std::filesystem::path copy;
     std::string last;
     for (int number = 1;; ++number) {
-        copy = m_kept.string() + ".damaged" + std::to_string(number);
+        copy = m_rolesFile.string() + ".damaged" + std::to_string(number);
         if (!std::filesystem::exists(copy)) break;
         last = ReadFile(copy);
-        Reserve(LastIdIn(last));
+        ReserveIdsUpTo(HighestRoleId(last));
     }
     if (text.empty()) return;
     if (text != last) WriteFile(copy, text);
-    if (log) log(m_kept.string() + ": some roles can't be read; a copy of the file is kept beside it");
+    if (log)
+        log(m_rolesFile.string() +
+            ": some roles can't be read; the latest copy of the file, which ends in \".damaged\" and a "
+            "number, still has them");
 }
 
-void Town::KeepRoles() const {
-    if (m_kept.empty()) return;
+void Town::SaveRoles() const {
+    if (m_rolesFile.empty()) return;
     auto list = nlohmann::ordered_json::array();
     for (const auto& [id, role] : roles) {
-        if (role.LivesHere()) continue;
+        if (role.IsResident()) continue;
         list.push_back({{"id", id},
                         {"account", role.account},
                         {"name", role.name},
@@ -145,7 +148,7 @@ void Town::KeepRoles() const {
                         {"coins", role.coins},
                         {"relations", role.relations.ToJson()}});
     }
-    WriteFile(m_kept, list.dump(2) + "\n");
+    WriteFile(m_rolesFile, list.dump(2) + "\n");
 }
 
 Role& Town::AddRole(const std::string& account, const std::string& name, int gender) {
@@ -163,12 +166,12 @@ Role& Town::AddResident(size_t number, const std::string& name, bool isWoman) {
     role.id = id;
     role.name = name;
     role.gender = isWoman;
-    // Only what users know of others is kept.
+    // Friends and friend requests are saved only for users. Restore the resident's from theirs.
     for (const auto& [user, other] : roles) role.relations.Mirror(id, user, other.relations);
     return role;
 }
 
-nlohmann::ordered_json Town::Manner(const Role& resident, const char* what) const {
+nlohmann::ordered_json Town::BehaviourOf(const Role& resident, const char* what) const {
     if (!people) return nullptr;
     const nlohmann::ordered_json& all = people->Read();
     for (const std::string& name : {resident.name, std::string("others")}) {
@@ -178,14 +181,14 @@ nlohmann::ordered_json Town::Manner(const Role& resident, const char* what) cons
     return nullptr;
 }
 
-void Town::Wrote(const Role& writer, Role& resident) {
+void Town::NoteMessage(const Role& writer, Role& resident) {
     resident.writers.try_emplace(writer.id, UtcMilliseconds());
-    Address(writer, resident.id);
+    StartTalk(writer, resident.id);
 }
 
-void Town::Address(const Role& user, uint64_t resident, int steps) {
+void Town::StartTalk(const Role& user, uint64_t resident, int steps) {
     Role* role = FindRole(resident);
-    if (!role || !role->LivesHere()) return;
+    if (!role || !role->IsResident()) return;
     int& left = role->partners[user.id];
     left = std::max(left, steps);
 }
@@ -196,73 +199,73 @@ Role* Town::FindRole(uint64_t id) {
 }
 
 bool Town::IsSeatTaken(uint64_t copy, uint32_t seat) const {
-    return std::any_of(beings.begin(), beings.end(), [&](const auto& entry) {
+    return std::any_of(entities.begin(), entities.end(), [&](const auto& entry) {
         return entry.second.copy == copy && entry.second.seat == seat;
     });
 }
 
-Places::Seat Town::FindPlace(const Space& space) const {
+Places::Seat Town::FindSpawnPoint(const Space& space) const {
     const Places& there = places.at(space.scene);
     for (const Places::Seat& seat : there.seats) {
-        if (!IsSeatTaken(space.Copy(), seat.number)) return seat;
+        if (!IsSeatTaken(space.CopyId(), seat.number)) return seat;
     }
     static size_t arrivals = 0;
     return {there.starts[arrivals++ % there.starts.size()], 0};
 }
 
-std::vector<Being> Town::ThingsOf(const Role& role) const {
-    std::vector<Being> things;
-    for (const auto& [id, being] : beings) {
-        if (being.IsThingOf(role)) things.push_back(being);
+std::vector<Entity> Town::ObjectsPlacedBy(const Role& role) const {
+    std::vector<Entity> objects;
+    for (const auto& [id, entity] : entities) {
+        if (entity.IsPlacedBy(role)) objects.push_back(entity);
     }
-    return things;
+    return objects;
 }
 
 template <typename Send>
 void Town::EachWatcher(uint64_t copy, Send&& send) {
     for (Visit* visit : visits) {
-        if (visit->Watches(copy)) send(*visit);
+        if (visit->IsActiveIn(copy)) send(*visit);
     }
 }
 
-void Town::Enter(const Being& being) {
-    beings[being.id] = being;
-    Changed(beings[being.id]);
+void Town::Add(const Entity& entity) {
+    entities[entity.id] = entity;
+    SendUpdate(entities[entity.id]);
 }
 
-void Town::Changed(const Being& being, object::EnumWalkAction action) {
+void Town::SendUpdate(const Entity& entity, object::EnumWalkAction action) {
     proto::SCMsgNearbyUpd update;
     object::MsgAnyMapObject& changed = *update.add_arraddorupdobjs();
-    changed = Describe(being);
+    changed = Describe(entity);
     if (action != object::WalkAction_None)
         changed.mutable_msgplayer()->mutable_msgchar()->mutable_msgmapobj()->set_eaction(action);
-    EachWatcher(being.copy, [&](Visit& visit) {
-        if (visit.Own() != being.role || !being.role) visit.Event(Visit::NearbyUpd, update);
+    EachWatcher(entity.copy, [&](Visit& visit) {
+        if (visit.CurrentRole() != entity.role || !entity.role) visit.SendEvent(Visit::NearbyUpd, update);
     });
 }
 
-void Town::Leave(uint64_t id) {
-    const auto found = beings.find(id);
-    if (found == beings.end()) return;
+void Town::Remove(uint64_t id) {
+    const auto found = entities.find(id);
+    if (found == entities.end()) return;
     proto::SCMsgNearbyUpd update;
     Set(*update.add_arrdelids(), id, found->second.role ? object::Player : object::Npc);
     const uint64_t copy = found->second.copy;
-    beings.erase(found);
+    entities.erase(found);
     EachWatcher(copy, [&](Visit& visit) {
-        if (!visit.Own() || visit.Own()->id != id) visit.Event(Visit::NearbyUpd, update);
+        if (!visit.CurrentRole() || visit.CurrentRole()->id != id) visit.SendEvent(Visit::NearbyUpd, update);
     });
 }
 
-void Town::Walk(Being& being, Vector position, Vector direction) {
+void Town::MoveEntity(Entity& entity, Vector position, Vector direction) {
     proto::CSCliPlayerWalkReq walk;
-    Set(*walk.mutable_msgplayerid(), being.id, object::Player);
+    Set(*walk.mutable_msgplayerid(), entity.id, object::Player);
     Set(*walk.mutable_msgdir(), direction);
-    Set(*walk.mutable_msgstartpos(), being.position);
+    Set(*walk.mutable_msgstartpos(), entity.position);
     Set(*walk.mutable_msgendpos(), position);
-    being.position = position;
-    being.direction = direction;
-    EachWatcher(being.copy, [&](Visit& visit) {
-        if (visit.Own() != being.role) visit.Event(Visit::Walked, walk);
+    entity.position = position;
+    entity.direction = direction;
+    EachWatcher(entity.copy, [&](Visit& visit) {
+        if (visit.CurrentRole() != entity.role) visit.SendEvent(Visit::Walked, walk);
     });
 }
 
@@ -281,7 +284,7 @@ object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, c
     character.set_egender(static_cast<object::EnumGameObjectGender>(role.gender));
     character.set_staticid(role.staticId);
     player.set_clitype(role.platform);
-    // Also when there is none: somebody may have got up.
+    // Set this even if it's 0: the player may have stood up.
     player.set_nsitno(seat);
     player.set_facemodeid(role.faceMode);
     player.set_strheadicon(role.headIcon);
@@ -302,16 +305,16 @@ object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, c
     return player;
 }
 
-object::MsgAnyMapObject Town::Describe(const Being& being) {
+object::MsgAnyMapObject Town::Describe(const Entity& entity) {
     object::MsgAnyMapObject any;
-    if (being.role) {
+    if (entity.role) {
         object::MsgPlayer& player = *any.mutable_msgplayer();
-        player = DescribeRole(*being.role, being.position, being.direction, being.seat);
-        // What somebody owns is for that one alone.
+        player = DescribeRole(*entity.role, entity.position, entity.direction, entity.seat);
+        // Only the player's own client gets its coins and items.
         player.clear_mapcurrency();
         player.mutable_msgpackitems()->clear_mappackitems();
         object::MsgGameMapObject& map = *player.mutable_msgchar()->mutable_msgmapobj();
-        for (const auto& [part, moved] : being.parts) {
+        for (const auto& [part, moved] : entity.parts) {
             object::MsgBodyPartPosDir& pose = *map.add_msgsubposdirs();
             pose.set_bodypart(moved.bodypart());
             *pose.mutable_msgposdir() = moved.msgposdir();
@@ -319,14 +322,14 @@ object::MsgAnyMapObject Town::Describe(const Being& being) {
         return any;
     }
     object::MsgNpc& npc = *any.mutable_msgnpc();
-    if (being.owner) Set(*npc.mutable_ownerid(), being.owner, object::Player);
+    if (entity.owner) Set(*npc.mutable_ownerid(), entity.owner, object::Player);
     object::MsgChar& character = *npc.mutable_msgchar();
-    character.set_staticid(being.staticId);
+    character.set_staticid(entity.staticId);
     object::MsgGameMapObject& map = *character.mutable_msgmapobj();
-    Set(*map.mutable_msgobject()->mutable_instanceid(), being.id, object::Npc);
-    map.mutable_msgobject()->set_strname(being.name);
-    Set(*map.mutable_msgposdir()->mutable_msgposition(), being.position);
-    Set(*map.mutable_msgposdir()->mutable_msgdirection(), being.direction);
+    Set(*map.mutable_msgobject()->mutable_instanceid(), entity.id, object::Npc);
+    map.mutable_msgobject()->set_strname(entity.name);
+    Set(*map.mutable_msgposdir()->mutable_msgposition(), entity.position);
+    Set(*map.mutable_msgposdir()->mutable_msgdirection(), entity.direction);
     auto& variables = *map.mutable_msgobject()->mutable_varpool()->mutable_mapallvars();
     const auto tell = [&](const std::string& name, const std::string& value) {
         object::MsgVarString text;
@@ -334,10 +337,10 @@ object::MsgAnyMapObject Town::Describe(const Being& being) {
         variables[name].mutable_anyvar()->set_etype(object::String);
         variables[name].mutable_anyvar()->set_byval(text.SerializeAsString());
     };
-    if (!being.look.empty()) tell("npc.avatar_id", being.look);
-    for (const auto& [name, value] : being.texts) tell(name, value);
+    if (!entity.look.empty()) tell("npc.avatar_id", entity.look);
+    for (const auto& [name, value] : entity.texts) tell(name, value);
     object::MsgVarFloat scale;
-    scale.set_fval(being.scale);
+    scale.set_fval(entity.scale);
     variables["usr.scale"].mutable_anyvar()->set_etype(object::Float);
     variables["usr.scale"].mutable_anyvar()->set_byval(scale.SerializeAsString());
     return any;

@@ -15,7 +15,7 @@
 
 #include "client/protocol/world_biz_object.pb.h"
 #include "client/protocol/world_protocal_define.pb.h"
-#include "outside/looks/Composer.h"
+#include "outside/looks/LookGenerator.h"
 #include "outside/server/world/Friendships.h"
 #include "outside/server/world/Spaces.h"
 
@@ -31,70 +31,75 @@ class Visit;
 
 using Vector = std::array<float, 3>;
 
-/// A character that an account plays, or one that plays by itself.
+/// A character in the world: one that a user has created, or a resident, which the server plays.
 struct Role {
-    /// Bodies, as clients number them.
+    /// Values of `staticId`: a man's body and a woman's.
     static constexpr uint64_t Man = 100, Woman = 101;
 
     uint64_t id = 0;
-    /// The account is empty for who lives here.
+    /// `account`: the account to which the role belongs; empty for residents.
     std::string account, name;
     int gender = 0;
     uint64_t staticId = 0;
     uint32_t faceMode = 0;
     std::string faces, equipment, surface;
-    /// Its portrait, as clients read it.
+    /// The role's portrait, in the format that clients expect.
     std::string headIcon;
     uint64_t coins = 100;
     std::map<uint64_t, uint64_t> items;
     Relations relations;
-    /// Of one who lives here: who has written to them lately, and when.
+    /// Only for residents: the users who have just written to this resident, with the time of their message
+    /// in milliseconds since 1970. The resident may send them a friend request.
     std::map<uint64_t, uint64_t> writers;
-    /// The same one's: who talks with them, and for how many more of their steps.
+    /// Only for residents: the users who are talking with this resident, with the number of half seconds
+    /// until the talk counts as over. If such a user is near, the resident stops and turns to them.
     std::map<uint64_t, int> partners;
-    /// Until then its voice isn't wanted in any space, in milliseconds since 1970.
+    /// End of the role's ban from the voice rooms of all spaces, in milliseconds since 1970.
     uint64_t bannedUntil = 0;
     uint32_t timesSilenced = 0;
-    /// When it has had a second for each line that it wrote. The clock on the wall may be set meanwhile.
+    /// Limits how fast the role can write. Each message moves this time one second ahead, and the server
+    /// refuses messages if the time is too far in the future. This is a steady clock, since the system's
+    /// clock may be changed.
     std::chrono::steady_clock::time_point writesUntil;
-    /// 0 with a headset, 1 with a phone.
+    /// 0 for headsets, 1 for phones and desktops.
     uint32_t platform = 1;
-    /// While it is signed in.
+    /// The client that plays this role; null if there's none.
     Visit* visit = nullptr;
 
-    bool LivesHere() const { return account.empty(); }
-    bool IsHere() const { return visit || LivesHere(); }
+    bool IsResident() const { return account.empty(); }
+    bool IsOnline() const { return visit || IsResident(); }
 };
 
-/// Something that stands in a space: a role, or an object that somebody placed.
-struct Being {
+/// A player, a resident or an object in a space.
+struct Entity {
     uint64_t id = 0;
     Role* role = nullptr;
     uint32_t staticId = 0;
-    /// Who may change it; 0 is nobody.
+    /// Id of the role that may change this object; 0 if there's none.
     uint64_t owner = 0;
-    /// Anybody near may become the owner, who moves it then. Nobody takes it away.
+    /// Whether any player in the space may become the owner and then move this object. No player can remove a
+    /// shared object.
     bool isShared = false;
-    /// Of one that is no role.
+    /// Name and look of an object. Players and residents have theirs in `role`.
     std::string name, look;
-    /// What the world says of it beside that, by the variable's name.
+    /// Other text variables that clients get with the object, by name.
     std::map<std::string, std::string> texts;
     double scale = 1;
     Vector position{}, direction{};
     uint64_t copy = 0;
-    /// The number of the seat on which a role sits; 0 is none.
+    /// Number of the seat on which the role sits; 0 if it doesn't sit.
     uint32_t seat = 0;
-    /// Head and hands of somebody with a headset, as they were last.
+    /// Only for headset users: the latest poses of head and hands, by EnumBodyPart.
     std::map<int, proto::CSCliBodyPartChgPosReq> parts;
-    /// Of a thing that does something when it's told to.
-    std::function<void(const std::string& command)> obey;
+    /// Runs a command that a client has sent to this object. Empty if the object has no commands of its own.
+    std::function<void(const std::string& command)> onCommand;
 
-    /// The role has placed it.
-    bool IsThingOf(const Role& other) const { return owner == other.id && !isShared; }
+    /// Returns whether `other` has placed this object in the space.
+    bool IsPlacedBy(const Role& other) const { return owner == other.id && !isShared; }
 };
 
-/// The places of a scene where people begin, where some always stand, and those between which the others
-/// walk.
+/// Positions in a scene: where players arrive, where some residents always stand, and a network of paths on
+/// which the others walk.
 struct Places {
     struct Start {
         Vector position;
@@ -103,110 +108,128 @@ struct Places {
     struct Standing : Start {
         bool isWoman;
     };
-    /// For those who arrive, the best first. When all are taken, people stand.
+    /// A seat for a player who arrives. The best seats come first in `seats`. When all are taken, players
+    /// arrive at one of the `starts`, and stand.
     struct Seat : Start {
         uint32_t number;
     };
     std::vector<Start> starts;
     std::vector<Seat> seats;
     std::vector<Standing> standing;
-    std::vector<Vector> places;
+    std::vector<Vector> waypoints;
     std::vector<std::vector<size_t>> neighbours;
-    /// Metres free on the right of who goes from one place to another, where that is less than usual.
+    /// Only for narrow paths, by the indexes of two waypoints: the free space in metres to the right of a
+    /// resident who walks from the first to the second.
     std::map<std::pair<size_t, size_t>, float> narrow;
 
-    /// An empty place of its own for a missing file.
+    /// Reads a scene's .places.json file. If there's no such file, returns one position to arrive at and one
+    /// short path.
     static Places Read(const std::filesystem::path& file);
 };
 
-/// Everything that all visits share: roles, spaces and what stands in them.
+/// The state of the world that all clients share: the roles (characters), and what is in the spaces.
 class Town {
 public:
     static constexpr uint64_t WorldId = 1;
 
     using Log = std::function<void(const std::string& line)>;
-    /// `kept` is where the users' roles are kept from one run to the next; empty: nowhere.
-    explicit Town(const std::filesystem::path& content, const std::filesystem::path& kept = {},
+    /// `rolesFile` is the file in which the users' roles are saved. If it's empty, they aren't saved.
+    explicit Town(const std::filesystem::path& content, const std::filesystem::path& rolesFile = {},
                   const Log& log = {});
 
     const std::filesystem::path content;
-    /// By scene.
+    /// Positions in each scene, by the scene's name.
     std::map<std::string, Places> places;
-    /// Of those who live here.
-    looks::Composer looks;
-    /// What a new role has: one item of each kind that the client ships.
-    std::map<uint64_t, uint64_t> welcome;
+    /// Creates the residents' looks.
+    looks::LookGenerator looks;
+    /// The items that each new role (a user's character) owns: how many of each, by the item's id. For each
+    /// item type in the client's table of items, a role gets one item, the first of that type. Items aren't
+    /// saved, so after a restart of the server all roles own just these again.
+    std::map<uint64_t, uint64_t> startingItems;
     std::map<uint64_t, Role> roles;
-    std::map<uint64_t, Being> beings;
-    /// Of those who live here, by id: the name of a head icon, or the path of a picture that the server has.
+    std::map<uint64_t, Entity> entities;
+    /// Portraits of residents and guides, by id: the name of one of the client's icons, or the path of a
+    /// picture on this server.
     std::map<uint64_t, std::string> portraits;
-    /// A role's portrait, as clients read it; the empty text for who has none.
+    /// Returns a role's portrait in the format that clients expect, or an empty string if the role has none.
     std::function<std::string(const Role&)> headIconOf = [](const Role&) { return std::string(); };
-    /// answers/people.json: what those who live here say and do. None in a town without a server.
+    /// The file answers/people.json, which says what residents say and do. Null if the town runs without a
+    /// server.
     std::shared_ptr<LiveFile> people;
     Friendships friendships{*this};
-    /// The one of them who takes calls.
-    uint64_t answersCalls = 0;
+    /// Id of the resident who accepts calls; 0 if there are no residents.
+    uint64_t callableResident = 0;
     std::set<Visit*> visits;
-    /// Visits whose line broke, by account, with the text that lets them go on.
-    struct Broken {
+    /// A visit (a client's session) whose connection broke. With the text `resume`, the client can continue
+    /// the visit over a new connection.
+    struct InterruptedVisit {
         std::string resume;
         uint64_t role, copy;
-        /// It had been shown who stands there.
+        /// Whether the client had already received the players and objects in the space.
         bool active;
-        Being being;
-        std::vector<Being> things;
-        /// What stood there: things that are gone by then are reported at the return.
+        Entity entity;
+        std::vector<Entity> placedObjects;
+        /// Objects that were in the space when the connection broke. A client that returns is told which of
+        /// them have been removed meanwhile.
         std::set<uint64_t> objects;
         std::set<std::string> channels;
         std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
     };
-    std::map<std::string, Broken> broken;
+    /// Visits whose connection broke, by account.
+    std::map<std::string, InterruptedVisit> interruptedVisits;
 
     uint64_t NewId() { return ++m_lastId; }
     Role& AddRole(const std::string& account, const std::string& name, int gender);
-    /// No new role gets an id up to this one.
-    void Reserve(uint64_t id) { m_lastUser = std::max(m_lastUser, id); }
-    /// One who lives here. The same person, by number and gender, has the same id in every run.
+    /// Makes sure that new roles of users get ids above `id`.
+    void ReserveIdsUpTo(uint64_t id) { m_lastUser = std::max(m_lastUser, id); }
+    /// Adds a resident. A resident with the same number and gender gets the same id in every run.
     Role& AddResident(size_t number, const std::string& name, bool isWoman);
-    /// What people.json says of a resident under this name, or else of all others; null for nothing.
-    nlohmann::ordered_json Manner(const Role& resident, const char* what) const;
-    /// Somebody has written to a resident, who may want to become friends then.
-    void Wrote(const Role& writer, Role& resident);
-    /// Has a resident stop and turn to a user who is near, for so many half seconds at least, unless somebody
-    /// near talks with them for longer.
-    void Address(const Role& user, uint64_t resident, int steps = 30);
-    /// Writes what changed in a user's role. Throws std::runtime_error.
-    void KeepRoles() const;
+    /// Returns the value of the key `what` in people.json for this resident, or if it has none, the value for
+    /// "others". Returns null if there's neither.
+    nlohmann::ordered_json BehaviourOf(const Role& resident, const char* what) const;
+    /// Call this when a user has written to a resident. The resident turns to a user who is near, and may
+    /// send a friend request later.
+    void NoteMessage(const Role& writer, Role& resident);
+    /// Makes a resident stop and turn to a user who is near, for at least `steps` half seconds. If several
+    /// users nearby talk with the resident, it turns to the one whose talk has the most time left.
+    void StartTalk(const Role& user, uint64_t resident, int steps = 30);
+    /// Saves the users' roles. Call this after each change to a role. Throws std::runtime_error if saving
+    /// fails.
+    void SaveRoles() const;
     Role* FindRole(uint64_t id);
-    /// Where the next one arrives in the space: on the first free seat, if it has seats.
-    Places::Seat FindPlace(const Space& space) const;
+    /// Returns where the next player arrives in the space: on the first free seat, or standing if all seats
+    /// are taken.
+    Places::Seat FindSpawnPoint(const Space& space) const;
     bool IsSeatTaken(uint64_t copy, uint32_t seat) const;
-    /// What the role has placed.
-    std::vector<Being> ThingsOf(const Role& role) const;
+    /// Returns the objects that the role has placed.
+    std::vector<Entity> ObjectsPlacedBy(const Role& role) const;
 
-    /// Puts it there and tells all who see it.
-    void Enter(const Being& being);
-    void Leave(uint64_t id);
-    /// Tells all who see it of its new state, and of a jump that it begins or ends.
-    void Changed(const Being& being, object::EnumWalkAction action = object::WalkAction_None);
-    void Walk(Being& being, Vector position, Vector direction);
+    /// Adds a player, a resident or an object to its space, and tells all clients there.
+    void Add(const Entity& entity);
+    void Remove(uint64_t id);
+    /// Sends the new state of a player, a resident or an object to the clients in its space, except the
+    /// player's own. `action` says whether a player jumps up or lands.
+    void SendUpdate(const Entity& entity, object::EnumWalkAction action = object::WalkAction_None);
+    void MoveEntity(Entity& entity, Vector position, Vector direction);
 
-    /// To everybody whose own role stands in the copy and is active.
+    /// Calls `send` for each client that gets events from this copy (instance) of a space.
     template <typename Send>
     void EachWatcher(uint64_t copy, Send&& send);
 
-    static object::MsgAnyMapObject Describe(const Being& being);
+    static object::MsgAnyMapObject Describe(const Entity& entity);
     static object::MsgPlayer DescribeRole(const Role& role, const Vector& position, const Vector& direction,
                                           uint32_t seat = 0);
 
 private:
     void ReadRoles(const Log& log);
-    /// Keeps a copy of it, since the next change writes over it.
-    void SaveDamaged(const std::string& text, const Log& log);
+    /// Keeps a copy of a damaged roles file, since the next change to a role overwrites the file. `text`: the
+    /// content of the damaged file, or an empty string if the file isn't damaged. Also makes sure that new
+    /// roles get no ids that are in earlier copies.
+    void CopyDamagedFile(const std::string& text, const Log& log);
 
-    std::filesystem::path m_kept;
-    // Roles keep their ids from run to run, so nothing else gets them in any run.
+    std::filesystem::path m_rolesFile;
+    // Residents, objects and users' roles have separate ranges of ids. The ids of roles stay the same in
+    // every run, so an object must never get one of them.
     static constexpr uint64_t FirstResident = 100'001;
     uint64_t m_lastId = 200'000;
     uint64_t m_lastUser = 10'000'000;

@@ -5,20 +5,20 @@
 
 namespace outside::world {
 
-/// The man who shows visitors around on the square. What he says and where he goes, answers/guide.json says;
-/// the client of one visitor leads him there.
+/// The guide who shows visitors around the town square. The file answers/guide.json says where he goes and
+/// what he says. The client of one visitor moves him. This visitor is called his leader.
 class TownGuide {
 public:
     TownGuide(Town& town, uint64_t copy, const ServerOptions& options);
 
-    /// Publishes what the file says, and gives him to another visitor when his has left.
-    void Step();
+    /// Tells the clients about changes in guide.json. If the leader has left, chooses another visitor.
+    void Update();
 
 private:
-    /// By this number the square's scene knows him.
+    /// Static id by which the square's scene finds the guide.
     static constexpr uint32_t StaticId = 2;
 
-    uint64_t FindLeader(const Being& guide) const;
+    uint64_t FindLeader(const Entity& guide) const;
 
     Town& m_town;
     LiveFile m_file;

@@ -5,33 +5,34 @@
 
 namespace outside::world {
 
-/// The theatre as one object of the world, whose variables say what all who sit there see alike: the people
-/// in the stands, the films for its screen, and when the last show began.
+/// The theatre as an object in the world. Its variables are the same for all clients in the theatre: how many
+/// people sit in each part of the stands, the films for the screen, and when the last show began.
 ///
-/// The first two are as answers/audience.json and answers/screen.json say at the moment. Parts 0 to 47 of the
-/// house are the high stands, from 48 on come the ring stands.
+/// The numbers of people come from answers/audience.json, the films from answers/screen.json. Both files may
+/// be edited while the server runs. Parts 0 to 47 are the high stands, the parts from 48 on are the ring
+/// stands.
 class Venue {
 public:
     Venue(Town& town, const LocalServer& server);
 
-    /// Publishes what has changed, and begins a show when it's time for one.
-    void Step();
+    /// Tells the clients about changes in audience.json and screen.json, and starts a show if one is due.
+    void Update();
 
 private:
-    /// By this number the theatre's scene knows it.
+    /// Static id of the theatre's object in the world. The theatre's scene finds the object by this id.
     static constexpr uint32_t StaticId = 201;
 
     void BeginDueShow();
-    void Tell(const char* variable, std::string text);
+    void SetVariable(const char* variable, std::string text);
 
     Town& m_town;
     const LocalServer& m_server;
     LiveFile m_audience, m_films;
     uint64_t m_id;
-    /// In milliseconds since 1970.
+    /// Start of the last show, in milliseconds since 1970; 0 before the first one.
     uint64_t m_began = 0;
-    /// Somebody has struck the gong after the song.
-    bool m_isWished = false;
+    /// Whether a user has struck the gong since the last song ended, to ask for another show.
+    bool m_isShowRequested = false;
 };
 
 }  // namespace outside::world

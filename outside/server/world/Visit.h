@@ -15,20 +15,22 @@ namespace outside::world {
 
 class Messenger;
 
-/// The status when what a request names isn't there.
+/// Status of the response if a request names something that doesn't exist, or if the request is unknown or
+/// fails.
 constexpr int NotFound = 1041;
 
-/// An argument that may be null. Throws for one beyond limits::Text.
+/// Returns an argument of a request as text, or an empty string if it's null. Throws std::length_error if the
+/// text is longer than limits::Text.
 std::string TextOf(const nlohmann::json& value);
 
-/// The answer to one request of a visit.
+/// Sends the response to one request of a client.
 class Answer {
 public:
     Answer(Socket socket, uint64_t id) : m_socket(std::move(socket)), m_id(id) {}
 
-    void Status(int status) const { Send(status, nullptr); }
-    void Message(const google::protobuf::Message& message, int status = 0) const;
-    void Text(const std::string& text) const { Send(0, &text); }
+    void SendStatus(int status) const { Send(status, nullptr); }
+    void SendMessage(const google::protobuf::Message& message, int status = 0) const;
+    void SendText(const std::string& text) const { Send(0, &text); }
 
 private:
     void Send(int status, const std::string* data) const;
@@ -37,8 +39,8 @@ private:
     uint64_t m_id;
 };
 
-/// One signed-in client, from its login to its end. The protocol below it stands in
-/// outside/libs/world/World.h.
+/// The server's side of a client's connection to the world: handles the login and all requests, and sends
+/// events. outside/libs/world/World.h describes the protocol.
 class Visit {
 public:
     enum WorldEvent {
@@ -63,86 +65,107 @@ public:
     Visit(Town& town, const LocalServer& server, rooms::Rooms& rooms, Messenger& messenger, Socket socket);
     ~Visit();
 
-    /// A line of JSON, and what may stand behind it.
+    /// Handles a message from the client: a request in one line of JSON, followed by a recording if there is
+    /// one.
     void Receive(const std::string& message);
-    /// The line broke: keeps the place for whoever comes back with the right text.
-    void Break();
+    /// Call this when the connection has broken. Saves the state of the visit, so that the client can
+    /// continue it over a new connection.
+    void OnConnectionLost();
 
-    /// The role that it plays; none before it chose one.
-    Role* Own() const { return m_role; }
-    bool Watches(uint64_t copy) const { return m_active && m_copy == copy; }
-    bool IsIn(const std::string& channel) const { return m_channels.contains(channel); }
-    void Tell(const proto::SCMsgPushChatMessageUpd& messages);
-    /// To the user and to all who see the role, which there is.
-    void TellHowItLooks();
+    /// Returns the role that the client plays, which is the user's character in the world. Returns null if
+    /// the client hasn't chosen one yet.
+    Role* CurrentRole() const { return m_role; }
+    bool IsActiveIn(uint64_t copy) const { return m_active && m_copy == copy; }
+    bool IsInChannel(const std::string& channel) const { return m_channels.contains(channel); }
+    void SendMessages(const proto::SCMsgPushChatMessageUpd& messages);
+    /// Sends the new look of the user's avatar to this client and to all others that see it. CurrentRole()
+    /// must not be null.
+    void SendLook();
 
-    void Event(WorldEvent type, const google::protobuf::Message& message) { Send("world", type, &message); }
-    void Event(WorldEvent type) { Send("world", type, nullptr); }
-    void Social(const char* kind, int type, const google::protobuf::Message& message) {
+    void SendEvent(WorldEvent type, const google::protobuf::Message& message) {
+        Send("world", type, &message);
+    }
+    void SendEvent(WorldEvent type) { Send("world", type, nullptr); }
+    void SendSocialEvent(const char* kind, int type, const google::protobuf::Message& message) {
         Send(kind, type, &message);
     }
 
 private:
     using Json = nlohmann::json;
-    /// What takes the own role is refused to who plays none. For the others there may be none, and using it
-    /// would end the server.
-    using ForAll = std::function<void(Visit&, const Json& arguments, const Answer&)>;
-    using ForRoles = std::function<void(Visit&, Role& own, const Json& arguments, const Answer&)>;
-    using Request = std::variant<ForAll, ForRoles>;
-    /// What clients may ask for once they have signed in: each file has its own, by the name of the native
-    /// library's function.
-    using Requests = std::map<std::string, Request>;
-    static const Requests SpaceRequests, RoleRequests, FriendRequests, ChatRequests, CallRequests;
+    /// Handler of a request that clients may send before they have chosen a role, the user's character in the
+    /// world. So the handler must check `m_role` for null before it uses it.
+    using HandlerWithoutRole = std::function<void(Visit&, const Json& arguments, const Answer&)>;
+    /// Handler of a request that needs a role. `own`: the role that the client plays. Clients that haven't
+    /// chosen one yet are refused.
+    using HandlerWithRole = std::function<void(Visit&, Role& own, const Json& arguments, const Answer&)>;
+    using Handler = std::variant<HandlerWithoutRole, HandlerWithRole>;
+    /// Handlers of the requests that clients may send after the login, by the name of the native library's
+    /// function. Each of these tables has its own source file.
+    using Handlers = std::map<std::string, Handler>;
+    static const Handlers SpaceHandlers, RoleHandlers, FriendHandlers, ChatHandlers, CallHandlers;
 
-    void Obey(const Request& request, const Json& arguments, const Answer& answer);
+    void RunHandler(const Handler& handler, const Json& arguments, const Answer& answer);
     void Send(const std::string& kind, int type, const google::protobuf::Message* message,
               const Json& more = {});
     void Login(const Json& arguments);
-    void Queue(uint32_t before);
-    void Welcome(bool direct);
+    void AdvanceQueue(uint32_t before);
+    void FinishLogin(bool direct);
     void Resume(const Json& arguments, const Answer& answer);
     void EnterSpace(const Space& space);
-    void ShowNearby();
+    void SendNearbyObjects();
     void LeaveSpace();
-    /// Plays the role from here on, and no other.
-    void Play(Role& role);
-    /// Leaves everything as the role that it played, which is nobody's then, unless somebody else plays it.
-    void Stop();
-    /// Only who signs in again is heard from here on.
+    /// Makes `role` the client's role, and gives up the earlier one.
+    void SwitchRole(Role& role);
+    /// Stops playing the current role, the user's character: hangs up, and leaves the space and all channels.
+    /// Objects that the role has placed disappear. If another client has taken over the role, the role stays
+    /// in its space with its objects.
+    void ReleaseRole();
+    /// Calls ReleaseRole(), and signs the account out. The client must sign in again before it can send other
+    /// requests.
     void SignOut();
-    /// False, and answered, for a name that is too long, shows nothing, or looks like somebody else's.
-    bool NeedsFreeName(const std::string& name, const Answer& answer) const;
-    Being* OwnBeing();
+    /// Returns whether the client may give this name to its character. If the name is too long, has no
+    /// visible letters, or looks like someone else's, refuses the request and returns false.
+    bool CheckName(const std::string& name, const Answer& answer) const;
+    Entity* OwnEntity();
 
-    void TellWhatItHas();
-    void PassOn(const std::string& command, const Answer& answer);
-    /// What the visitor may change: what it has placed, and what is for all; none for what stands elsewhere.
-    Being* FindObject(uint64_t id);
-    proto::SCInteractionRes Command(uint64_t id, const std::string& text);
+    void SendSelfChange();
+    void SendToOthers(const std::string& command, const Answer& answer);
+    /// Returns an object that the client may change: one that the user has placed, or a shared one. Returns
+    /// null if the client may not change the object, or if the object is in another space.
+    Entity* FindEditableObject(uint64_t id);
+    proto::SCInteractionRes RunCommand(uint64_t id, const std::string& text);
     void WatchShow(const Answer& answer);
 
-    /// Who may ask the user to become friends.
-    static Request LetAsk(const char* whom);
-    /// None, and answered, for who isn't there and for the own role.
-    Role* FindOther(const Json& id, const Answer& answer);
+    /// Returns the handler of a request that sets who may send friend requests to the user. `whom` is one of
+    /// the values of Relations::whoMayAsk.
+    static Handler WhoMayAskHandler(const char* whom);
+    /// Returns the role with this id. If there's none, or if it's the client's own role, refuses the request
+    /// and returns null.
+    Role* FindOtherRole(const Json& id, const Answer& answer);
 
-    /// Arguments: who wrote them, and the messages' ids or the time up to which they are read.
+    /// Marks private messages as read. Arguments: the id of the role that wrote them, and either the ids of
+    /// the messages or the time up to which they have been read.
     static void MarkRead(Visit& visit, Role& own, const Json& arguments, const Answer& answer);
-    /// False, and answered, for who writes faster than anybody reads.
-    bool NeedsTime(const Answer& answer) const;
-    /// When it's a text that may be said.
-    void Say(proto::ChatMessage message, const Json& text, const Answer& answer);
-    /// False, and answered, for who isn't in it.
-    bool NeedsChannel(const Json& id, const Answer& answer) const;
-    /// These in place of all others.
+    /// Returns whether the user may write another message now. If they write too fast, refuses the request
+    /// and returns false.
+    bool CheckRateLimit(const Answer& answer) const;
+    /// Sends `message` with this text. Refuses the request instead if the user writes too fast, or if the
+    /// text is empty, too long, or contains prohibited words.
+    void SendChatMessage(proto::ChatMessage message, const Json& text, const Answer& answer);
+    /// Returns whether the client is in this channel. If it isn't, refuses the request.
+    bool CheckChannel(const Json& id, const Answer& answer) const;
+    /// Makes the client leave all other channels and enter these.
     void EnterChannels(std::set<std::string> channels);
-    /// How long channels and rooms of the space stay closed to the user.
-    void AddBan(object::MsgPlayer& own) const;
+    /// Adds the user's ban to `own`, the client's player: how often the user has been silenced, and until
+    /// when they can't write in channels or speak to players nearby.
+    void FillBanInfo(object::MsgPlayer& own) const;
 
     void HangUp();
-    /// Both sides hear of it, since each enters the room on it.
-    void Accept(Visit& caller);
-    /// A resident has heard it ring.
+    /// Accepts the call from `caller`. Tells both clients, since they wait for the answer before they enter
+    /// the call's room.
+    void AcceptCall(Visit& caller);
+    /// Answers the client's call to a resident, a character that the server controls. One resident accepts
+    /// calls, all others refuse them.
     void AnswerAs(uint64_t resident);
 
     Town& m_town;
@@ -155,11 +178,11 @@ private:
     uint64_t m_copy = 0;
     std::set<std::string> m_channels;
     bool m_active = false, m_headset = false;
-    /// The other side of a call.
-    uint64_t m_partner = 0;
-    /// It rings at the partner's.
+    /// Role id of the other side of the call; 0 without a call.
+    uint64_t m_callPartner = 0;
+    /// Whether the client is calling another user who hasn't answered yet.
     bool m_calling = false;
-    /// Ends what still waits for a timer.
+    /// Set to false by the destructor. Timers check this before they use the visit.
     std::shared_ptr<bool> m_alive = std::make_shared<bool>(true);
 };
 

@@ -26,8 +26,8 @@ using Environment::Protocol::IEnvironmentManager;
 using RestApi::Protocol::RestApiManager;
 using Lines = std::vector<std::string>;
 
-/// A client with its back-end services and a server of its own. Time passes only by steps; at the end no
-/// secret may stand in any log.
+/// Fixture with the client's back-end services and a local server. Time passes only in app.RunFrame(). At the
+/// end, no log may contain any of the `secrets`.
 class BackendTest : public testing::Test {
 protected:
     BackendTest() {
@@ -68,11 +68,12 @@ protected:
         Run(environments->InitLocalConfig());
     }
 
-    /// Frames that take no time, until something outside has happened.
+    /// Runs frames until `done` returns true, without advancing the clock. Returns false after about ten
+    /// seconds.
     bool Await(const std::function<bool()>& done) {
         for (int i = 0; i < 10000; ++i) {
             if (done()) return true;
-            app.Step(0);
+            app.RunFrame(0);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         return false;
@@ -85,7 +86,7 @@ protected:
     std::string root, log;
     Lines errors, secrets;
     engine::Application app;
-    /// The server writes to its end.
+    /// The server's log. Declared before `server`, which writes to it until it's destroyed.
     std::string serverLog;
     std::mutex logMutex;
     outside::LocalServer server{{.log = [this](const std::string& line) {

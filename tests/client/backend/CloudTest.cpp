@@ -28,7 +28,7 @@ protected:
                     secretKey.empty() ? keys.secretKey : secretKey, "1", "1.0.1", "device", "", "Android",
                     "online", "0.0.0.0");
     }
-    /// Connects and waits until the server knows.
+    /// Connects, and waits until the server has got the client's request.
     void Start() {
         Connect();
         ASSERT_TRUE(Await([this] { return Take("bus Connected"); }));
@@ -40,16 +40,17 @@ protected:
         heard.erase(found);
         return true;
     }
-    /// Notes "WHO TEXT STATUS".
+    /// Returns a callback that adds "WHO TEXT STATUS" to `heard`.
     ICloudControllerManager::Callback Note(const std::string& who) {
         return [this, who](const std::string& text, GRPCChannelStatusMsg status) {
             heard.push_back(who + " " + text + " " + engine::EnumName(status));
         };
     }
     void Wait(double seconds) {
-        for (int i = 0; i < std::lround(seconds * 10); ++i) app.Step(0.1);
+        for (int i = 0; i < std::lround(seconds * 10); ++i) app.RunFrame(0.1);
     }
-    /// Pushes a task; what isn't named stays absent.
+    /// Pushes a task, an entry of the remote configuration, to the client. If `type` is empty, the message
+    /// has no type.
     void Push(const std::string& name, std::optional<int> type, const std::string& status,
               const std::string& text) {
         TaskResponse response;
@@ -60,12 +61,12 @@ protected:
         type == 1 ? task.set_content(text) : task.set_url(text);
         service->PushBytes(response.SerializeAsString());
     }
-    /// Everything pushed so far has arrived.
-    void Arrive() {
+    /// Waits until everything that was pushed so far has arrived.
+    void AwaitPushes() {
         const std::string mark = "mark " + engine::ToText(++m_marks);
         service->Push(mark, "");
         EXPECT_TRUE(Await([&] { return cloud->CheckHasConfig(mark); }));
-        app.Step(0);
+        app.RunFrame(0);
     }
 
     std::unique_ptr<CloudControl> service = std::make_unique<CloudControl>(server);
@@ -79,7 +80,7 @@ private:
 TEST_F(CloudTest, ASilentServerHasNothing) {
     cloud->GetCloudControl("x", Note("x"));
     Start();
-    EXPECT_EQ(server.OpenConnections(), 1u) << "the stream keeps the server alive";
+    EXPECT_EQ(server.OpenConnectionCount(), 1u) << "the stream keeps the server alive";
     Wait(1.9);
     EXPECT_EQ(heard, Lines{});
     Wait(0.3);
@@ -87,7 +88,7 @@ TEST_F(CloudTest, ASilentServerHasNothing) {
     cloud->GetCloudControl("x", Note("again"));
     EXPECT_EQ(heard, (Lines{"x  Connected", "again  Connected"}));
     service->Push("x", "tea");
-    Arrive();
+    AwaitPushes();
     EXPECT_EQ(heard, (Lines{"x  Connected", "again  Connected", "again tea Connected"}));
 
     TaskRequest request;
@@ -120,9 +121,9 @@ TEST_F(CloudTest, TextsReachWhoeverWantsThem) {
     Push("a", 3, "status_issueding", "unknown type");
     Push("url", 0, "other", "unknown status");
     service->PushBytes(TaskResponse().SerializeAsString());
-    // All of them in one frame.
+    // Wait without running frames, so that the next frame gets all messages together.
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    Arrive();
+    AwaitPushes();
     EXPECT_TRUE(Await([&] { return heard.size() >= 6; }));
     EXPECT_THAT(heard, testing::UnorderedElementsAre("a late Connected", "both late Connected",
                                                      "both  Connected", "url by url Connected",
@@ -136,14 +137,14 @@ TEST_F(CloudTest, TextsReachWhoeverWantsThem) {
     heard.clear();
     cloud->UnSubscribe("a", both);
     service->Push("a", "more");
-    Arrive();
+    AwaitPushes();
     EXPECT_EQ(heard, Lines{"a more Connected"});
 }
 
 TEST_F(CloudTest, AKilledServerComesBackWithOneReconnect) {
     service->Push("x", "old");
     Start();
-    Arrive();
+    AwaitPushes();
     cloud->GetCloudControl("waiting", Note("waiting"));
     cloud->Subscribe("x", Note("x"));
     EXPECT_EQ(std::exchange(heard, {}), Lines{"x old Connected"});
@@ -161,7 +162,7 @@ TEST_F(CloudTest, AKilledServerComesBackWithOneReconnect) {
     service->Push("x", "new");
     cloud->Reconnect();
     EXPECT_FALSE(cloud->CheckHasConfig("x"));
-    Arrive();
+    AwaitPushes();
     EXPECT_TRUE(Await([&] { return heard.size() == 2; }));
     EXPECT_TRUE(cloud->IsStarted());
     EXPECT_THAT(heard, testing::UnorderedElementsAre("bus Connected", "x new Connected"));
@@ -170,7 +171,7 @@ TEST_F(CloudTest, AKilledServerComesBackWithOneReconnect) {
 TEST_F(CloudTest, AnOldStreamLeavesTheNewOneAlone) {
     service->Push("x", "tea");
     Start();
-    Arrive();
+    AwaitPushes();
     cloud->Reconnect();
     EXPECT_FALSE(cloud->CheckHasConfig("x"));
     Wait(1);
@@ -212,7 +213,7 @@ TEST_F(CloudTest, StreamsThatFailEndOnce) {
         Start();
         happen();
         EXPECT_TRUE(Await([&] { return !cloud->IsStarted(); })) << name;
-        for (int i = 0; i < 5; ++i) app.Step(0);
+        for (int i = 0; i < 5; ++i) app.RunFrame(0);
         EXPECT_EQ(std::exchange(heard, {}), (Lines{"x  Disconnected", "bus Disconnected"})) << name;
     }
     cloud->GetCloudControl("x", Note("x"));
@@ -238,7 +239,7 @@ TEST_F(CloudTest, CallbacksMayAskAgainAndFail) {
     EXPECT_EQ(asked, 3) << "at once for a name that isn't there";
     EXPECT_EQ(heard, (Lines{"z1  Connected", "y  Connected"}));
     service->Push("x1", "1");
-    Arrive();
+    AwaitPushes();
     EXPECT_EQ(asked, 4) << "with the text";
     service.reset();
     EXPECT_TRUE(Await([&] { return Take("bus Disconnected"); }));

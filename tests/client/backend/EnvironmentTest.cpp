@@ -12,7 +12,7 @@ protected:
         engine::files::Write(root + "/config/envConfig.json", text);
         Run(environments->InitLocalConfig());
     }
-    /// "id domain" for each entry.
+    /// Returns "ID DOMAIN" for each entry of the environment table, which lists the sets of servers.
     Lines Table() {
         Lines table;
         for (const auto& entry : environments->EnvironmentConfigList())

@@ -14,7 +14,8 @@ using outside::Request;
 
 class RestTest : public BackendTest {
 protected:
-    /// "ok STATUS TEXT" or "failed STATUS", as often as it was reported.
+    /// Sends a GET request. Returns a line for each callback that was called: "ok STATUS TEXT" or "failed
+    /// STATUS".
     Lines Ask(const std::string& url, HttpHeaders headers = {}, int timeout = 0, bool withLogin = false) {
         Lines heard;
         Run(RestApiManager::_http(
@@ -33,7 +34,7 @@ protected:
     auto OnLogin() {
         return [this](const std::string& account, const std::string& token) {
             heard.push_back("in " + account);
-            EXPECT_TRUE(server.Options().accounts->Check(account, token));
+            EXPECT_TRUE(server.Options().accounts->IsValidToken(account, token));
             secrets.push_back(token);
         };
     }
@@ -47,7 +48,7 @@ protected:
     }
     Lines Heard() {
         EXPECT_TRUE(Await([this] { return !heard.empty(); }));
-        for (int i = 0; i < 5; ++i) app.Step(0);
+        for (int i = 0; i < 5; ++i) app.RunFrame(0);
         return std::exchange(heard, {});
     }
 

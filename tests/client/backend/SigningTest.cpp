@@ -16,9 +16,10 @@ TEST(Signing, KnownAnswer) {
               "qor-auth-v1/0123456789abcdef0123456789abcdef/2024-05-01T08:30:00Z/1200/host/"
               "7f7f7a6bbbc635c9dfbb13187aea8af6797c9535369bfc07edb0c1c2b384bb84");
     EXPECT_THROW(NetUtils::GetTelvoAuthentication("a", "s", "/a/b", "GET"), engine::InvalidArgumentError);
-    // Two hours behind the servers, whose answers come through a cache.
+    // Sets the client's time from a response that has been in a cache for `age` seconds. Returns the time in
+    // the next signature. In the first call, the device's clock is two hours slow.
     const auto learn = [](const char* age) {
-        NetUtils::LearnTime({{"Date", "Wed, 01 May 2024 08:20:00 GMT"}, {"Age", age}}, NetUtils::Now());
+        NetUtils::ReadServerTime({{"Date", "Wed, 01 May 2024 08:20:00 GMT"}, {"Age", age}}, NetUtils::Now());
         return NetUtils::GetTelvoAuthentication("a", "s", "https://h/", "GET").substr(14, 20);
     };
     app.clock.SetManual(1'714'545'000'000);
@@ -44,7 +45,7 @@ TEST(Signing, DescribesARequestInFourLines) {
 
 class SignedRequests : public BackendTest {
 protected:
-    /// The status that a request with this signature gets.
+    /// Sends a request with this signature and returns the response's status.
     int64_t Send(const std::string& url, const std::string& signature) {
         int64_t status = 0;
         Run(RestApiManager::_http(

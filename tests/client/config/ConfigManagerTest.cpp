@@ -22,7 +22,7 @@ using testing::IsEmpty;
 
 class ConfigManagerTest : public engine::test::CatalogTest {
 protected:
-    /// One of the class's own full name.
+    /// Returns an entry of the index, which says that the file `key` contains a `Table`.
     template <typename Table>
     static std::string Entry(const std::string& key) {
         return R"({"name":")" + key + R"(","className":")" + engine::TypeName<Table>() + R"("},)";
@@ -33,7 +33,7 @@ protected:
         Start();
         const auto operation = manager->LoadAllConfig("index.json", delays);
         EXPECT_TRUE(operation->KeepWaiting());
-        EXPECT_TRUE(app->StepUntil([&] { return operation->IsDone(); }));
+        EXPECT_TRUE(app->RunUntil([&] { return operation->IsDone(); }));
     }
 
     const std::shared_ptr<Protocol::IConfigManager> manager = Protocol::ConfigManagerFactory::Create();
@@ -60,7 +60,8 @@ TEST_F(ConfigManagerTest, WhatIsWrongWithOneTableDoesNotConcernTheOthers) {
     EXPECT_EQ(types->TypeDic[1]->Name, "新闻");
     EXPECT_THAT(log, testing::Contains(EndsWith("configPath:index.json")));
     for (const char* line :
-         {"The index lists Telvo.Zuzi.QEL.Config.Define.Task.TaskViewConfig twice",
+         {"The index of the configuration tables lists Telvo.Zuzi.QEL.Config.Define.Task.TaskViewConfig "
+          "twice",
           "className: Telvo.Zuzi.QEL.Config.Define.BackPack.ItemType   config:nowhere.json",
           "className: Telvo.Zuzi.QEL.Config.Define.Task.TaskViewConfig   config:views.json",
           "className: Un.Known   config:types.json"})
@@ -85,18 +86,19 @@ TEST_F(ConfigManagerTest, DelayedTablesLoadOnceWhenTheyAreAskedFor) {
     Load(delays);
     EXPECT_THAT(manager->Configs(), IsEmpty());
 
-    // A new package of the world has a catalog of its own, without the client's tables.
-    engine::Catalog::Shared().AddTransform([](const std::string&) { return "/nowhere"; });
-    engine::Catalog::Shared().Clear();
+    // Act as if the package of another space had been loaded: its catalog doesn't list the client's tables.
+    // GetConfig() must find them all the same.
+    engine::Catalog::OfSpace().AddLocationTransform([](const std::string&) { return "/nowhere"; });
+    engine::Catalog::OfSpace().Clear();
     const auto names = manager->GetConfig<ItemType>();
     ASSERT_TRUE(names);
-    EXPECT_EQ(names->GetValue("1").Record<ItemTypeDetail>()->ItemTypeName, "道具");
+    EXPECT_EQ(names->GetValue("1").GetShared<ItemTypeDetail>()->ItemTypeName, "道具");
     EXPECT_EQ(manager->GetConfig<ItemType>(), names);
 
     EXPECT_FALSE(manager->GetConfig<TaskTypeConfig>());
     EXPECT_FALSE(manager->GetConfig<FurnitureType>());
     Write(root + "/more/catalog.json", {Text("later.json", R"({"1":{"name":"客厅"}})")});
-    engine::Catalog::Internal().LoadCatalog(root + "/more/catalog.json");
+    engine::Catalog::OfClient().LoadCatalog(root + "/more/catalog.json");
     EXPECT_TRUE(manager->GetConfig<FurnitureType>());
 }
 
@@ -105,7 +107,7 @@ TEST_F(ConfigManagerTest, WithoutAUsableIndexTheLoadEndsAllTheSame) {
         Ship({Text(index.empty() ? "other.json" : "index.json", index)});
         Load();
         EXPECT_THAT(manager->Configs(), IsEmpty()) << index;
-        EXPECT_THAT(log, testing::Contains(HasSubstr("The index of the tables can't be read")));
+        EXPECT_THAT(log, testing::Contains(HasSubstr("Can't read the index of the configuration tables")));
         log.clear();
         app = nullptr;
     }

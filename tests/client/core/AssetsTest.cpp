@@ -71,7 +71,7 @@ protected:
 
     void LoadIcons() {
         atlases->Init();
-        ASSERT_TRUE(app->StepUntil([&] { return atlases->IconAtlas && atlases->HeadIconAtlas; }));
+        ASSERT_TRUE(app->RunUntil([&] { return atlases->IconAtlas && atlases->HeadIconAtlas; }));
     }
     static Image* NewImage() {
         return SceneObject::Create("Image", nullptr, true)->AddComponent<Image>().Get();
@@ -131,7 +131,7 @@ TEST_F(IconsTest, TheDownloadAskedForLastCounts) {
     engine::files::Write(root + "/served/fast.png", Picture({0, 1, 0, 1}, {}));
     engine::files::Write(root + "/served/text.png", "no picture");
     outside::LocalServer server;
-    server.Serve("/pictures", root + "/served");
+    server.ServeFolder("/pictures", root + "/served");
     server.AddFault("/pictures/slow.png", {.late = std::chrono::milliseconds(150)});
     server.Start();
     const std::string at = "http://127.0.0.1:" + std::to_string(server.Options().port) + "/pictures/";
@@ -142,17 +142,17 @@ TEST_F(IconsTest, TheDownloadAskedForLastCounts) {
     EXPECT_EQ(image->Sprite()->name, "user_icon");
     atlases->SetWWWImage(other, at + "slow.png");
     atlases->SetWWWHeadIcon(image, at + "fast.png");
-    ASSERT_TRUE(app->StepUntil([&] { return bool(other->Sprite()); }));
+    ASSERT_TRUE(app->RunUntil([&] { return bool(other->Sprite()); }));
     EXPECT_EQ(image->Sprite()->texture->GetPixel(0, 0), (engine::Colour{0, 1, 0, 1}));
     EXPECT_EQ(image->Sprite()->pivot, (engine::Vector2{0.5f, 0.5f}));
 
     log.clear();
     atlases->SetWWWImage(image, at + "none.png");
-    ASSERT_TRUE(app->StepUntil([&] { return !log.empty(); }));
+    ASSERT_TRUE(app->RunUntil([&] { return !log.empty(); }));
     EXPECT_THAT(log, ElementsAre(HasSubstr("@AtlasManager DownLoadHeadPicture")));
     EXPECT_TRUE(image->Sprite());
     atlases->SetWWWImage(image, at + "text.png");
-    EXPECT_TRUE(app->StepUntil([&] { return !image->Sprite(); }));
+    EXPECT_TRUE(app->RunUntil([&] { return !image->Sprite(); }));
 }
 
 TEST_F(IconsTest, ADownloadCallsBackInAnyCase) {
@@ -162,7 +162,7 @@ TEST_F(IconsTest, ADownloadCallsBackInAnyCase) {
     const auto note = [&](const engine::HttpAnswer& answer) { bodies.push_back(answer.body); };
     for (const char* name : {"/channel.txt", "/none.txt"})
         AssetsCenter::Instance()->LoadAssetsAsync({}, "file://" + root + name, note);
-    ASSERT_TRUE(app->StepUntil([&] { return bodies.size() == 2; }));
+    ASSERT_TRUE(app->RunUntil([&] { return bodies.size() == 2; }));
     EXPECT_THAT(bodies, testing::UnorderedElementsAre("7", ""));
     EXPECT_THAT(log, ElementsAre(testing::StartsWith("#####:")));
 }
@@ -200,8 +200,8 @@ TEST_F(PoolsTest, EachTemplateHasAPoolThatGrowsAndTakesBack) {
     std::vector<std::string> status;
     const auto sink = engine::Logger::Shared().SetSink(
         [&](engine::Severity, std::string_view line) { status.emplace_back(line); });
-    app->Step();
-    app->Step();
+    app->RunFrame();
+    app->RunFrame();
     engine::Logger::Shared().SetSink(sink);
     EXPECT_THAT(status, ElementsAre("Object Pool for Prefab: Lamp In Use: 2 Total 2"));
 }
@@ -257,7 +257,7 @@ TEST_F(PoolsTest, ATemplateIsMadeByItsName) {
     for (const std::string name : {"Lamp.prefab", "None.prefab"}) {
         PoolManager::Instance()->InstantiatePrefab(name, [&, name](SceneObject* one) { made[name] = one; });
     }
-    ASSERT_TRUE(app->StepUntil([&] { return made.size() == 2; }));
+    ASSERT_TRUE(app->RunUntil([&] { return made.size() == 2; }));
     ASSERT_TRUE(made["Lamp.prefab"]);
     EXPECT_EQ(made["Lamp.prefab"]->Parent(), root);
     EXPECT_FALSE(made["None.prefab"]);

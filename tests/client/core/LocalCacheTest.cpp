@@ -20,19 +20,19 @@ std::string PictureFile(engine::Colour colour, int side = 2) {
     return texture.EncodePng();
 }
 
-/// A client and a server with the files of the folder "served".
+/// Fixture with a client, and a server that serves the files in the folder "served".
 class LocalCacheTest : public CatalogTest {
 protected:
     LocalCacheTest() {
         engine::files::CreateFolder(root + "/served");
-        server.Serve("/files", root + "/served");
+        server.ServeFolder("/files", root + "/served");
         server.Start();
         Ship({});
         Start();
     }
     ~LocalCacheTest() override { Tools::ReleaseAll(); }
 
-    /// The address at which these bytes are.
+    /// Stores `bytes` as a file on the server and returns its URL.
     std::string Put(const std::string& name, const std::string& bytes) {
         engine::files::Write(root + "/served/" + name, bytes);
         return server.Url("/files/" + name);
@@ -46,7 +46,7 @@ protected:
     Got<T> Await(Load load) {
         Got<T> got;
         load([&](int32_t code, const T& thing) { got = {code, thing}; });
-        EXPECT_TRUE(app->StepUntil([&] { return got.code >= 0; }));
+        EXPECT_TRUE(app->RunUntil([&] { return got.code >= 0; }));
         return got;
     }
     Got<Tools::Sprite> Sprite(const std::string& url, PictureLimits limits = {}) {
@@ -77,7 +77,8 @@ TEST_F(LocalCacheTest, APictureIsDownloadedOnceAndThenAnsweredAtOnce) {
     Tools::LoadSprite(url, [&](int32_t, const Tools::Sprite& again) { answered = again == first.thing; });
     EXPECT_TRUE(answered);
 
-    // Its file serves a texture too, and the next start.
+    // LoadTexture2D() must use the same downloaded file, and so must LoadSprite() after a restart of the
+    // client. ReleaseAll() stands for the restart.
     EXPECT_EQ(Await<Tools::Picture>([&](auto callback) { Tools::LoadTexture2D(url, callback); }).code, 0);
     Tools::ReleaseAll();
     EXPECT_FALSE(first.thing);
@@ -107,7 +108,7 @@ TEST_F(LocalCacheTest, WhatIsNoPictureIsNotKept) {
     EXPECT_THAT(Kept(), ElementsAre());
     EXPECT_EQ(Sprite(large, {.longestSide = 64}).code, Tools::Success);
 
-    // A file that was damaged on the device is replaced.
+    // If a cached file is damaged, it's downloaded again.
     Put("a.png", PictureFile({0, 1, 0, 1}));
     EXPECT_TRUE(Sprite(url).thing);
     Tools::ReleaseAll();
@@ -123,14 +124,14 @@ TEST_F(LocalCacheTest, APictureCanComeSmallerThanItIs) {
             wide.SetPixel(x, y, x < 3 ? engine::Colour{1, 0, 0, 1} : engine::Colour{0, 0, 1, 1});
     }
     const std::string url = Put("a.png", wide.EncodePng());
-    const auto small = Sprite(url, {.shownSide = 2}).thing->texture;
+    const auto small = Sprite(url, {.maxWidth = 2}).thing->texture;
     EXPECT_EQ(small->Width(), 2);
     EXPECT_EQ(small->Height(), 1);
     EXPECT_EQ(small->GetPixel(0, 0), (engine::Colour{1, 0, 0, 170 / 255.0f}));
     EXPECT_EQ(small->GetPixel(1, 0), (engine::Colour{0, 0, 1, 1}));
     EXPECT_EQ(Sprite(url).thing->texture->Width(), 6);
     const std::string high = Put("b.png", engine::Texture(4, 5).EncodePng());
-    EXPECT_EQ(Sprite(high, {.shownSide = 2}).thing->texture->Width(), 2) << "as wide as it is shown";
+    EXPECT_EQ(Sprite(high, {.maxWidth = 2}).thing->texture->Width(), 2) << "as wide as it is shown";
     EXPECT_EQ(Downloads(), 2u);
 }
 
@@ -150,7 +151,7 @@ TEST_F(LocalCacheTest, PicturesOfUsersReplaceNoOthersAndFillNoDisk) {
         Tools::ReleaseAll();
         EXPECT_TRUE(Sprite(url, limits).thing);
     }
-    EXPECT_TRUE(app->StepUntil([&] { return !engine::files::Exists(large); }));
+    EXPECT_TRUE(app->RunUntil([&] { return !engine::files::Exists(large); }));
     EXPECT_TRUE(Tools::ReleaseSprite(url));
 }
 
@@ -179,7 +180,7 @@ TEST_F(LocalCacheTest, ABundleIsACatalogWhoseFilesCanBeChecked) {
     const auto good = Bundle(Put("good.json", catalog(at, check)));
     ASSERT_EQ(good.code, Tools::Success);
     const auto load = good.thing->LoadAsset<engine::TextFile>("Hello");
-    ASSERT_TRUE(app->StepUntil([&] { return load->Done(); }));
+    ASSERT_TRUE(app->RunUntil([&] { return load->Done(); }));
     EXPECT_EQ(load->Result()->bytes, text);
 
     const size_t kept = Kept().size();
@@ -218,7 +219,7 @@ TEST_F(LocalCacheTest, ItServesTheBus) {
                                        std::make_shared<Message::Args2>(Message::Args2{url, callback}));
     };
     post(note);
-    ASSERT_TRUE(app->StepUntil([&] { return bool(bytes); }));
+    ASSERT_TRUE(app->RunUntil([&] { return bool(bytes); }));
     EXPECT_EQ(*bytes, "text");
     post({});
     EXPECT_THAT(log, ElementsAre());
@@ -226,7 +227,7 @@ TEST_F(LocalCacheTest, ItServesTheBus) {
     Tools::Instance()->RemoveListener();
     bytes = nullptr;
     post(note);
-    EXPECT_FALSE(app->StepUntil([&] { return bool(bytes); }, 3));
+    EXPECT_FALSE(app->RunUntil([&] { return bool(bytes); }, 3));
 }
 
 }  // namespace

@@ -11,7 +11,7 @@ namespace {
 using namespace Telvo::Zuzi::QEL::MetaCore;
 using Lines = std::vector<std::string>;
 
-/// The table's rows, their cells in brackets.
+/// Returns the table's rows, with each cell in brackets.
 Lines Rows(const std::string& table) {
     Lines rows;
     ByteReader reader(table);
@@ -58,19 +58,19 @@ TEST_F(LanguageTest, LabelsTakeTheLastTableThatWasAskedFor) {
     Localization::SwitchLan("zh");
     Localization::SwitchLan("fr");
     EXPECT_EQ(Localization::Get("hello"), "hello");
-    ASSERT_TRUE(app->StepUntil([] { return Localization::Exists("hello"); }));
-    for (int i = 0; i < 5; ++i) app->Step();
+    ASSERT_TRUE(app->RunUntil([] { return Localization::Exists("hello"); }));
+    for (int i = 0; i < 5; ++i) app->RunFrame();
     EXPECT_FALSE(Localization::Exists("only"));
 
     auto* object = engine::SceneObject::Create("Label", nullptr, true);
     const auto label = object->AddComponent<engine::ui::Label>();
     label->SetText("hello");
     const auto helper = object->AddComponent<LocalizationHelper>();
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(label->Text(), "salut");
 
     Localization::SwitchLan("zh");
-    ASSERT_TRUE(app->StepUntil([] { return Localization::Exists("hello"); }));
+    ASSERT_TRUE(app->RunUntil([] { return Localization::Exists("hello"); }));
     helper->SetEnabled(false);
     helper->SetEnabled(true);
     EXPECT_EQ(label->Text(), "你好");

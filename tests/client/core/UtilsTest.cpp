@@ -63,13 +63,13 @@ TEST_F(UtilsTest, DelaysFollowTheirOwnClocks) {
     Utils::DelayInvoke(1, [&] { calls.push_back("device"); });
     Utils::InvokeDelay(1, [&] { calls.push_back("game"); });
     engine::TweenHandle cancelled = Utils::InvokeDelay(1, [&] { calls.push_back("cancelled"); });
-    for (int i = 0; i < 9; ++i) app.Step(0.1);
+    for (int i = 0; i < 9; ++i) app.RunFrame(0.1);
     EXPECT_THAT(calls, ElementsAre());
-    for (int i = 0; i < 3; ++i) app.Step(0.1);
+    for (int i = 0; i < 3; ++i) app.RunFrame(0.1);
     EXPECT_THAT(calls, ElementsAre("device"));
     app.clock.SetTimeScale(1);
     cancelled.Stop();
-    for (int i = 0; i < 12; ++i) app.Step(0.1);
+    for (int i = 0; i < 12; ++i) app.RunFrame(0.1);
     EXPECT_THAT(calls, ElementsAre("device", "game"));
 }
 
@@ -134,11 +134,11 @@ protected:
         atlases->DefaultHeadSprite = atlas->Find("head_2");
         engine::files::Write(root + "/pictures/me.png", engine::Texture(2, 2).EncodePng());
         engine::files::Write(root + "/pictures/huge.png", engine::Texture(1, 2049).EncodePng());
-        server.Serve("/pictures", root + "/pictures");
+        server.ServeFolder("/pictures", root + "/pictures");
     }
     ~HeadIconTest() override { LocalCacheTools::ReleaseAll(); }
 
-    /// "code name"; a downloaded picture has no name of its own.
+    /// Loads a head icon and returns "CODE NAME". The name of a downloaded icon is "picture".
     std::string Load(const std::string& iconData) {
         std::string result;
         Utils::GetHeadIconSprite(iconData, [&](int32_t code, const Utils::Sprite& sprite) {
@@ -169,7 +169,7 @@ TEST_F(HeadIconTest, AnyIconDataGivesACodeAndAPicture) {
         {R"({"LocalPath":"","CloudUrl":""})", "3 head_2"},
         {R"({"LocalPath":)", "3 head_2"},
         {"[]", "3 head_2"},
-        // A path would show a file of this device.
+        // Paths of local files are refused, because an icon mustn't show a file of this device.
         {R"({"CloudUrl":")" + root + "/pictures/me.png\"}", "2 head_2"},
         {"http:/me.png", "2 head_2"},
         {server.Url("/pictures/none.png"), "2 head_2"},
@@ -182,10 +182,10 @@ TEST_F(HeadIconTest, AnIconOfTheAtlasWaitsForIt) {
     std::string name;
     Utils::GetHeadIconSprite(R"({"LocalPath":"head_1"})",
                              [&](int32_t, const Utils::Sprite& sprite) { name = sprite->name; });
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(name, "");
     AtlasManager::Instance()->HeadIconAtlas = atlas;
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(name, "head_1");
 }
 
@@ -206,11 +206,11 @@ TEST_F(HeadIconTest, APictureThatNobodyShowsLeavesTheMemory) {
         name = sprite->name;
     });
     EXPECT_TRUE(Await([&] { return !name.empty(); }));
-    for (int i = 0; i < 3; ++i) app.Step();
+    for (int i = 0; i < 3; ++i) app.RunFrame();
     EXPECT_TRUE(LocalCacheTools::ReleaseSprite(name));
 
     Load(server.Url("/pictures/me.png"));
-    for (int i = 0; i < 3; ++i) app.Step();
+    for (int i = 0; i < 3; ++i) app.RunFrame();
     EXPECT_FALSE(LocalCacheTools::ReleaseSprite(name));
 }
 
@@ -232,16 +232,17 @@ TEST_F(HeadIconTest, WhatAUserHasChosenIsAskedForOnceAMinute) {
         return atOnce;
     };
     EXPECT_FALSE(ask());
-    app.Step(59);
+    app.RunFrame(59);
     EXPECT_TRUE(ask());
-    app.clock.Step(2);
-    app.Step(0);
+    app.clock.AddTime(2);
+    app.RunFrame(0);
     server.AddFault(Query, {.times = 1, .status = 404});
     EXPECT_FALSE(ask());
     EXPECT_TRUE(ask());
     EXPECT_THAT(answers, ElementsAre("http://me", "http://me", "", ""));
 
-    // Somebody asked just before the change.
+    // A request is sent before the icon changes, and its response arrives afterwards. It must not replace the
+    // new icon.
     UserHeadIconTools::DeleteAvartarHeadRes("7");
     const size_t asked = CountRequests(Query);
     bool late = false;
@@ -273,7 +274,7 @@ TEST_F(HeadIconTest, AnImageShowsWhomItWasAskedForLast) {
     EXPECT_EQ(image->Sprite()->texture->Width(), 2);
     Utils::GetAvartarHeadIcon(image, "3");
     EXPECT_EQ(image->Sprite()->name, "user_icon");
-    // Nobody shows it any more.
+    // The downloaded icon was released, because no image shows it any more.
     EXPECT_FALSE(LocalCacheTools::ReleaseSprite(server.Url("/pictures/me.png")));
 }
 

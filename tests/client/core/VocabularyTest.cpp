@@ -14,7 +14,7 @@ using testing::IsEmpty;
 
 #define COUNT(...) +1
 
-// Other people's scripts go by these texts and numbers.
+// Scripts of other developers use these texts and numbers, so they must not change.
 
 TEST(Vocabulary, Names) {
     EXPECT_EQ(MESSAGE_TYPED_TOPICS(COUNT) MESSAGE_TOPICS(COUNT, COUNT), 116);
@@ -41,7 +41,7 @@ using CoreTest = engine::test::SceneTest;
 TEST_F(CoreTest, CoreEventsReachTheirTopicInsideTheCall) {
     engine::test::Lines heard;
     const auto note = [&](const engine::Message& message) {
-        const auto event = message.payload.Record<Message::CoreEvent>();
+        const auto event = message.payload.GetShared<Message::CoreEvent>();
         heard.push_back(message.topic + " " + event->type + " " + *event->data.Get<std::string>());
     };
     app.bus.Subscribe(
@@ -77,7 +77,7 @@ TEST_F(CoreTest, AHostThatOverridesNothing) {
     bool goOn = false;
     const auto hook = host->StartTask(host->OnComponentsInit([&] { goOn = true; }));
     EXPECT_TRUE(hook.Running());
-    app.Step();
+    app.RunFrame();
     EXPECT_FALSE(hook.Running());
     EXPECT_FALSE(goOn);
     EXPECT_TRUE(host->OnNetworkEvent(NetworkEvent::LoginSuccess, {}));
@@ -117,7 +117,7 @@ TEST_F(CoreTest, ASpacesConfigurationChangesOnlyWhatItNames) {
     EXPECT_EQ(config.loading.loadingType, SpaceConfig::LoadingType::Normal);
     EXPECT_TRUE(config.loading.manualClose);
     EXPECT_EQ(config.avatar.animationController, "dance");
-    EXPECT_THAT(log, ElementsAre("A space wants the unknown loading type Sudden"));
+    EXPECT_THAT(log, ElementsAre("The configuration of a space has the unknown loading type Sudden"));
 }
 
 }  // namespace

@@ -42,7 +42,7 @@ protected:
         HizHardwareOcclusionCulling::Instance().SetHizData(nullptr);
     }
 
-    /// Draws with this feature alone, or with some.
+    /// Turns on only these features, and returns them.
     template <typename... Features>
     std::tuple<Features&...> Use() {
         const auto settings = Asset<PipelineSettings>::Make();
@@ -58,10 +58,10 @@ protected:
         throw std::logic_error("no such feature");
     }
     static std::vector<std::byte> Picture() {
-        const Asset<Texture> picture = render::TakePicture();
+        const Asset<Texture> picture = render::TakeScreenshot();
         return {picture->Bytes().begin(), picture->Bytes().end()};
     }
-    /// A white thing in the middle, and a dark red wall behind.
+    /// Puts a white square in the middle, and a dark red wall behind it.
     static void PutLight() {
         Put(Quad(0.2f), Plain({1, 1, 1, 1}));
         Put(Quad(20), Plain({0.3f, 0, 0, 1}), {0, 0, 10});
@@ -140,7 +140,7 @@ TEST_F(Effects, DepthIsShownOrHandedToTheCopy) {
     depth.Event = copy.Event = frameevent::BeforePostProcessing;
     copy.active = false;
     EXPECT_EQ(Picture(), before) << "without post-processing";
-    CameraPipelineData::Of(*camera).postProcessing = true;
+    CameraPipelineData::GetOrAdd(*camera).postProcessing = true;
     const auto shown = Picture();
     EXPECT_NE(shown, before);
     const Colour near = PixelAt(0, 0), far = PixelAt(0.8f, 0);
@@ -189,7 +189,7 @@ TEST_F(Effects, OnlyTheChosenLayerGetsALine) {
     EXPECT_EQ(Seen(0.5f, 0.2f), 'g');
     EXPECT_NE(Seen(-0.5f, 0.2f), 'g');
 
-    // What stands far behind something else has none.
+    // An object that is far behind another one has no outline.
     Put(Quad(5), Plain(Red), {0, 0, 0.5f});
     EXPECT_EQ(Seen(0.5f, 0.2f), 'r');
     volume->SetEnabled(false);
@@ -199,27 +199,27 @@ TEST_F(Effects, OnlyTheChosenLayerGetsALine) {
 TEST_F(Effects, AThingFlashes) {
     SceneObject* object = SceneObject::Create("Lamp");
     const auto lamp = object->AddComponent<Highlighter>();
-    const auto level = [&] { return lamp->GlowMaterial()->Float("_AplpaPrecent"); };
+    const auto level = [&] { return lamp->GlowMaterial()->FloatOrDefault("_AplpaPrecent"); };
     lamp->FlashOn(2);
     for (const float expected : {0.5f, 1.0f, 0.5f, 0.0f, 0.5f}) {
         for (int i = 0; i < 2; ++i) {
-            app.clock.Step(0.25 - 1 / 60.0);
-            app.Step();
+            app.clock.AddTime(0.25 - 1 / 60.0);
+            app.RunFrame();
         }
         EXPECT_NEAR(level(), expected, 1e-4f);
     }
     lamp->FlashOff();
     EXPECT_EQ(level(), 1) << "a steady light has all of it";
     lamp->FlashOn(0);
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(level(), 1);
     lamp->SetHighlighterColor(Red);
     lamp->Off();
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(lamp->GlowMaterial()->GetColour("_GlowColor"), Red);
 }
 
-/// The thing in the middle stands half behind a wall, which covers its left side.
+/// A wall in front of the object in the middle hides the object's left half.
 TEST_F(Effects, GlowLiesWhereItsModeSays) {
     MeshRenderer* thing = Put(Quad(0.5f), Plain(Blue), {0, 0, 2});
     Put(Quad(1), Plain(Red), {-1, 0, 1});
@@ -229,7 +229,8 @@ TEST_F(Effects, GlowLiesWhereItsModeSays) {
     glow->SetHighlighterPower(20);
     Use<HighlighterFeature>();
     const auto before = Picture();
-    // Beside the hidden half, on it, on the half in sight, and beside that.
+    // Returns the colours at four points, from left to right: beside the hidden half, on it, on the visible
+    // half, and beside that.
     const auto seen = [] { return std::string{Seen(-0.3f), Seen(-0.15f), Seen(0.15f), Seen(0.3f)}; };
     EXPECT_EQ(seen(), "rrbk");
     using Mode = Highlighter::Mode;
@@ -242,7 +243,7 @@ TEST_F(Effects, GlowLiesWhereItsModeSays) {
         glow->Off();
         glow->HighlightMode = mode;
         glow->On();
-        app.Step();
+        app.RunFrame();
         EXPECT_EQ(seen(), expected) << static_cast<int>(mode);
     }
     glow->Off();
@@ -280,7 +281,7 @@ TEST_F(Effects, BoxesBehindAWallLeaveTheListAFrameLater) {
         std::ranges::sort(numbers);
         return numbers;
     };
-    // Thirty behind the wall, and thirty-five beside it.
+    // Thirty boxes are behind the wall, and thirty-five beside it.
     const auto data = std::make_shared<HiZdata>();
     std::vector<uint32_t> all, open;
     for (uint32_t i = 0; i < 65; ++i) {
@@ -295,7 +296,7 @@ TEST_F(Effects, BoxesBehindAWallLeaveTheListAFrameLater) {
     EXPECT_EQ(found(1), all);
     EXPECT_EQ(found(1), open);
 
-    // What was hidden comes into view as soon as the camera moves.
+    // In the first frame after the camera has moved, all boxes count as visible.
     camera->Transform().SetPosition({0, 0.01f, 0});
     EXPECT_EQ(found(1), all);
     EXPECT_EQ(found(1), open);
@@ -307,7 +308,7 @@ TEST_F(Effects, BoxesBehindAWallLeaveTheListAFrameLater) {
     open.pop_back();
     EXPECT_EQ(found(2), open);
 
-    // Other data, with more of them, and one behind the camera.
+    // New data with 235 more boxes. All of them are behind the camera, except the last one.
     const auto more = std::make_shared<HiZdata>(*data);
     more->loaded.clear();
     more->m_clusters.resize(300, {{0.1f, 0.1f, 0.1f}, {0, 0, -5}});
@@ -326,7 +327,7 @@ TEST_F(Effects, BoxesBehindAWallLeaveTheListAFrameLater) {
 
 namespace {
 
-/// Builds the pyramid by the compute shader.
+/// Makes the depth pyramid for occlusion culling with a compute shader.
 class ComputedDepth : public RenderFeature {
 public:
     struct Pass : RenderPass {

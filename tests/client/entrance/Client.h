@@ -29,7 +29,7 @@
 
 using Lines = std::vector<std::string>;
 
-/// The local server, and a folder with all that its clients need.
+/// The local server, and a folder with all files that its clients need.
 struct Site {
     Site() {
         StartServer({.contentFolder = BUILD_FOLDER "/content", .residents = 5});
@@ -66,7 +66,8 @@ struct Site {
         server->Start();
         outside::PushConfigurations(*server, *cloud);
     }
-    /// Ends the server. What another start needs to be the same one again, though it knows nobody any more.
+    /// Stops the server. Returns the options with which StartServer() starts it again, at the same addresses
+    /// and with the same keys, but without any accounts.
     outside::ServerOptions StopServer() {
         outside::ServerOptions options = server->Options();
         options.accounts = std::make_shared<outside::Accounts>();
@@ -82,7 +83,7 @@ struct Site {
     std::optional<outside::CloudControl> cloud;
 };
 
-/// A whole client without a window, started from the boot scene.
+/// A complete client without a window, started from the boot scene.
 class Client {
     using CoreEvent = Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent;
     using GlobalData = Telvo::Zuzi::QEL::MetaCore::GlobalData;
@@ -95,11 +96,11 @@ public:
         settings.user = name;
         settings.deployment = folder / "deployment.json";
         settings.log = "always";
-        // Nobody looks, so the loading screen hurries.
+        // Don't open the sound card.
         settings.headless = true;
         m_sink = engine::Logger::Shared().SetSink(
             [this](engine::Severity, std::string_view line) { log += std::string(line) + "\n"; });
-        // Signatures carry the time.
+        // Begin at the real time, because the signatures of requests contain it.
         app.clock.SetManual(app.clock.UtcMilliseconds());
         engine::assets::Start(app);
         engine::input::Start(app);
@@ -109,12 +110,12 @@ public:
         engine::render::RegisterRenderTypes();
         engine::audio::Start(app);
         engine::web::Start(app);
-        app.AddStep(engine::FrameMoment::Devices, [this] { m_user.Step(); });
+        app.AddStep(engine::FrameMoment::Devices, [this] { m_user.Update(); });
         static const bool registered = (Telvo::Zuzi::QEL::RegisterClient(), true);
         EXPECT_TRUE(registered);
         for (const char* topic : {"NewCoreEvent", "NewInternalCoreEvent"}) {
             const auto hear = [this](const engine::Message& message) {
-                if (const auto event = message.payload.Record<CoreEvent>()) heard.push_back(*event);
+                if (const auto event = message.payload.GetShared<CoreEvent>()) heard.push_back(*event);
             };
             app.bus.Subscribe(topic, hear, true);
         }
@@ -135,15 +136,16 @@ public:
 
     void Run(double seconds) {
         const double end = app.clock.Time() + seconds;
-        while (app.clock.Time() < end) app.Step();
+        while (app.clock.Time() < end) app.RunFrame();
     }
-    /// Frames at about their real length, so that the server can keep up.
+    /// Runs frames until `done` returns true, about as fast as in real time, so that the server can keep up.
+    /// Throws after a minute; `what` is for the error's text.
     void Until(const std::string& what, const std::function<bool()>& done) {
         const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
         while (!done()) {
             if (std::chrono::steady_clock::now() > limit)
                 throw std::runtime_error("waited in vain for: " + what + "\n" + log);
-            app.Step();
+            app.RunFrame();
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
         }
     }
@@ -154,11 +156,11 @@ public:
     void UntilHeard(const std::string& event) {
         Until(event, [&] { return Count(event) > 0; });
     }
-    /// The loading screen has gone, and the user walks.
+    /// Waits until the loading screen has closed and the user can walk.
     void UntilArrived() {
         Until("the end of the loading screen", [this] { return m_arrived; });
     }
-    /// Which of these events came, in the order in which each came first.
+    /// Returns those of `events` that the client has posted, in the order of their first occurrence.
     Lines FirstTimes(const Lines& events) const {
         Lines found;
         for (const CoreEvent& event : heard) {
@@ -176,7 +178,8 @@ public:
 
 private:
     bool m_arrived = false;
-    /// Agrees, and enters as a visitor.
+    /// Presses buttons as a user would: agrees to the terms of use, enters as a visitor, and closes windows
+    /// that open by themselves.
     engine::ui::Robot m_user{"", engine::files::Read(BUILD_FOLDER "/content/config/usual.robot")};
     engine::Logger::Sink m_sink;
 };

@@ -22,8 +22,10 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::IsEmpty;
 
-/// Answers each start with the next of `codes`: inside the call, or `later` with the next pump.
-class FrameLibrary : public Frame::Protocol::IFrameService {
+/// Fake of the service that starts the native core, the library for the network traffic. Init() calls its
+/// callback with the next of `codes`, before it returns. If `later` is true, the next Update() calls the
+/// callback instead.
+class FakeFrameService : public Frame::Protocol::IFrameService {
 public:
     void Init(const Frame::Protocol::FrameOptions& frameOptions, InitCallback initCallback) override {
         Record().push_back("frame start");
@@ -75,9 +77,9 @@ public:
     inline static bool started = false;
 };
 
-/// Notes start and stop of a service that stands on the native core.
+/// Replaces a service that uses a native library, and records when the service is started and stopped.
 template <typename Service>
-class Noting : public Service {
+class RecordingService : public Service {
 public:
     void Init() override { Note(" start"); }
     void Uninit() override { Note(" stop"); }
@@ -100,7 +102,7 @@ public:
 private:
     std::shared_ptr<Interface> CreateService() override { return std::make_shared<Service>(); }
 };
-template <typename Interface, typename Service = Noting<Interface>>
+template <typename Interface, typename Service = RecordingService<Interface>>
 void Provide() {
     ServiceManager::RegisterService(std::make_shared<Fetcher<Interface, Service>>());
 }
@@ -113,25 +115,26 @@ class MainEntryTest : public engine::test::SceneTest {
 protected:
     MainEntryTest() {
         ServiceManager::ClearService();
-        Provide<Frame::Protocol::IFrameService, FrameLibrary>();
+        Provide<Frame::Protocol::IFrameService, FakeFrameService>();
         Provide<CloudController::Protocol::ICloudControllerManager, CloudControl>();
-        Provide<World::Protocol::IWorldService, Noting<World::WorldService>>();
-        Provide<World::Protocol::IFriendService, Noting<World::FriendService>>();
-        Provide<World::Protocol::IMessageService, Noting<World::MessageService>>();
-        Provide<World::Protocol::IPhoneService, Noting<World::PhoneService>>();
-        Provide<Rtc::Protocol::INearRoomRtcService, Noting<Rtc::NearRoomRtcService>>();
-        Provide<Rtc::Protocol::IPhoneRoomRtcService, Noting<Rtc::PhoneRoomRtcService>>();
-        Provide<Rtc::Protocol::IBgRoomRtcService, Noting<Rtc::BgRoomRtcService>>();
-        Provide<Rtc::Protocol::ILiveRoomRtcService, Noting<Rtc::LiveRoomRtcService>>();
-        FrameLibrary::codes = {0};
-        FrameLibrary::later = false;
+        Provide<World::Protocol::IWorldService, RecordingService<World::WorldService>>();
+        Provide<World::Protocol::IFriendService, RecordingService<World::FriendService>>();
+        Provide<World::Protocol::IMessageService, RecordingService<World::MessageService>>();
+        Provide<World::Protocol::IPhoneService, RecordingService<World::PhoneService>>();
+        Provide<Rtc::Protocol::INearRoomRtcService, RecordingService<Rtc::NearRoomRtcService>>();
+        Provide<Rtc::Protocol::IPhoneRoomRtcService, RecordingService<Rtc::PhoneRoomRtcService>>();
+        Provide<Rtc::Protocol::IBgRoomRtcService, RecordingService<Rtc::BgRoomRtcService>>();
+        Provide<Rtc::Protocol::ILiveRoomRtcService, RecordingService<Rtc::LiveRoomRtcService>>();
+        FakeFrameService::codes = {0};
+        FakeFrameService::later = false;
         CloudControl::started = false;
     }
     static void TearDownTestSuite() { ServiceManager::ClearService(); }
 
     static MainEntry* Add() { return engine::SceneObject::Create("Boot")->AddComponent<MainEntry>(); }
-    /// What starting or stopping all services writes down, between two other lines.
-    static engine::test::Lines All(const char* before, const char* what, const char* after) {
+    /// Returns the lines that Record() should contain after all services were started or stopped: `before`,
+    /// the name of each service followed by `what` (" start" or " stop"), and `after`.
+    static engine::test::Lines RecordOfAll(const char* before, const char* what, const char* after) {
         engine::test::Lines lines;
         if (*before) lines.push_back(before);
         for (const std::string& service : Services) lines.push_back(service + what);
@@ -147,27 +150,27 @@ protected:
 TEST_F(MainEntryTest, TriesAgainTwoSecondsAfterTheErrorStep) {
     for (const bool later : {false, true}) {
         SCOPED_TRACE(later);
-        FrameLibrary::codes = {5, 0};
-        FrameLibrary::later = later;
+        FakeFrameService::codes = {5, 0};
+        FakeFrameService::later = later;
         MainEntry* entry = Add();
         entry->Setrisk("{}");
         const auto start = entry->StartTask(entry->Init(&ErrorStep));
 
-        app.Step(0.25);
-        app.Step(0.25);
+        app.RunFrame(0.25);
+        app.RunFrame(0.25);
         EXPECT_THAT(TakeRecord(), ElementsAre("frame start", "error step"));
-        // One second for the error step, two until the next attempt.
-        for (int i = 0; i < 9; ++i) app.Step(0.25);
+        // ErrorStep() takes one second. The next attempt follows two seconds later.
+        for (int i = 0; i < 9; ++i) app.RunFrame(0.25);
         EXPECT_THAT(TakeRecord(), IsEmpty());
-        for (int i = 0; i < 5; ++i) app.Step(0.25);
+        for (int i = 0; i < 5; ++i) app.RunFrame(0.25);
 
-        engine::test::Lines started = All("frame start", " start", "cloud control");
+        engine::test::Lines started = RecordOfAll("frame start", " start", "cloud control");
         started.push_back("risk {}");
         EXPECT_THAT(TakeRecord(), ElementsAreArray(started));
         EXPECT_FALSE(start.Running());
 
         entry->Owner().Destroy();
-        EXPECT_THAT(TakeRecord(), ElementsAreArray(All("", " stop", "frame stop")));
+        EXPECT_THAT(TakeRecord(), ElementsAreArray(RecordOfAll("", " stop", "frame stop")));
     }
 }
 
@@ -175,7 +178,7 @@ TEST_F(MainEntryTest, StartsTheNativeCoreOnceForAllAndAgainAfterItsEnd) {
     CloudControl::started = true;
     MainEntry* first = Add();
     first->StartTask(first->Init(nullptr));
-    EXPECT_THAT(TakeRecord(), ElementsAreArray(All("frame start", " start", "risk ")));
+    EXPECT_THAT(TakeRecord(), ElementsAreArray(RecordOfAll("frame start", " start", "risk ")));
 
     MainEntry* second = Add();
     second->Setrisk("a");
@@ -188,7 +191,7 @@ TEST_F(MainEntryTest, StartsTheNativeCoreOnceForAllAndAgainAfterItsEnd) {
     second->Owner().Destroy();
     first->Owner().Destroy();
     TakeRecord();
-    FrameLibrary::codes = {0};
+    FakeFrameService::codes = {0};
     MainEntry* third = Add();
     third->StartTask(third->Init(nullptr));
     EXPECT_EQ(TakeRecord().front(), "frame start");
@@ -203,7 +206,7 @@ TEST_F(MainEntryTest, HandsItsSettingsOverWithoutLoggingThem) {
     entry->businessDomain = "b";
     entry->StartTask(entry->Init(nullptr));
 
-    EXPECT_EQ(FrameLibrary::options,
+    EXPECT_EQ(FakeFrameService::options,
               R"({"platform":"3","ak":"key","sk":"secret","env":null,"data_path":"/data","device_id":null,)"
               R"("device_name":null,"client_version":null,"client_channel":"","api_gateway_domain":"",)"
               R"("business_domain":"b","log":"0","log_level":"-1","meta_capability_domain":""})");

@@ -5,11 +5,11 @@
 #include "client/ui/remind/CommonRemindWindow.h"
 #include "engine/base/Crypto.h"
 #include "engine/device/Folders.h"
-#include "outside/libs/include/qelb_door.h"
+#include "outside/libs/include/qelb_test.h"
 #include "tests/client/entrance/Client.h"
-#include "tests/outside/libs/BreakLines.h"
+#include "tests/outside/libs/BreakConnections.h"
 
-// Out of the world and into it again, and from space to space.
+// Tests for leaving the world and entering it again, and for going from space to space.
 
 using namespace Telvo::Zuzi::QEL::MetaCore;
 using Telvo::Zuzi::QEL::Loading::SceneLoadingManager;
@@ -19,12 +19,12 @@ namespace {
 
 constexpr uint64_t Square = 101, Theatre = 103;
 
-/// The way to a space, by way of the world.
+/// A client whose user goes from space to space.
 class Traveller : public Client {
 public:
     using Client::Client;
 
-    void SetOut(uint64_t space) {
+    void GoTo(uint64_t space) {
         heard.clear();
         NetworkManager::Instance()->EnterScene(1, space, 0, nullptr);
     }
@@ -32,7 +32,8 @@ public:
         UntilHeard("EnterSpace");
         Until("the end of the loading screen", [] { return !SceneLoadingManager::Instance()->IsLoading; });
     }
-    /// What it says, and then the user presses one of its buttons.
+    /// Waits until the client asks the user a question, and calls `before`. Then confirms if `tryAgain` is
+    /// true, or else cancels. Returns the question's title.
     std::string Answer(bool tryAgain, const std::function<void()>& before = nullptr) {
         using Window = Telvo::Zuzi::QEL::UI::CommonRemindWindow;
         const auto open = [] { return engine::Scenes::Get().FindFirst<Window>(); };
@@ -45,7 +46,7 @@ public:
 };
 
 bool IsAmongOthers() { return !NetworkSetting::Instance()->GetAllPlayer().empty(); }
-bool IsHeard() {
+bool HasSound() {
     const auto sounds = engine::Scenes::Get().FindAll<engine::AudioSource>();
     return std::ranges::any_of(sounds,
                                [](const auto* sound) { return sound->IsPlaying() && sound->Volume() > 0; });
@@ -56,7 +57,7 @@ TEST(Session, WhoSignsOutWithoutALineComesInAgain) {
     Client client(site.folder, "Ann");
     client.Until("others", IsAmongOthers);
     const std::pair<const char*, std::function<void()>> losses[] = {
-        {"a line that comes back by itself", [&] { BreakLines(site.server->Options().port); }},
+        {"a line that comes back by itself", [&] { BreakConnections(site.server->Options().port); }},
         {"a server that has forgotten everybody", [&] { site.StartServer(site.StopServer()); }},
     };
     for (const auto& [loss, lose] : losses) {
@@ -85,12 +86,12 @@ TEST(Session, AfterALostLineAQueueHasItsPageAndASignOutIsSilent) {
     EXPECT_TRUE(SceneLoadingManager::Instance()->IsLoading);
     client.Arrive();
 
-    client.Until("music", IsHeard);
+    client.Until("music", HasSound);
     client.heard.clear();
     Login::OnLogout();
-    EXPECT_FALSE(IsHeard());
+    EXPECT_FALSE(HasSound());
     client.Arrive();
-    client.Until("music again", IsHeard);
+    client.Until("music again", HasSound);
 }
 
 TEST(Session, TheTheatreComesWhenSomebodyGoesThere) {
@@ -107,13 +108,13 @@ TEST(Session, TheTheatreComesWhenSomebodyGoesThere) {
     client.Arrive();
     EXPECT_EQ(fetched(), 0) << "the first start needs none of it";
 
-    client.SetOut(Theatre);
+    client.GoTo(Theatre);
     client.Arrive();
     EXPECT_GT(fetched(), 10);
     EXPECT_TRUE(engine::Scenes::Get().Find("House"));
-    client.SetOut(Square);
+    client.GoTo(Square);
     client.Arrive();
-    client.SetOut(Theatre);
+    client.GoTo(Theatre);
     client.Arrive();
     EXPECT_EQ(fetched(), 1) << "there is nothing new";
 }
@@ -123,7 +124,7 @@ TEST(Session, WhateverIsWrongWithAPackageIsToldAndMended) {
     Site site;
     Traveller client(site.folder, "Ann");
     client.Arrive();
-    client.SetOut(Theatre);
+    client.GoTo(Theatre);
     client.Arrive();
     const std::string theatre = engine::folders::Persistent() + "/theatre/", module = theatre + "Hotfix.dll",
                       list = theatre + "version_config.json";
@@ -185,20 +186,21 @@ TEST(Session, WhateverIsWrongWithAPackageIsToldAndMended) {
     };
     for (const auto& [what, happens, told, ends] : cases) {
         SCOPED_TRACE(what);
-        client.SetOut(Square);
+        client.GoTo(Square);
         client.Arrive();
         happens();
-        client.SetOut(Theatre);
+        client.GoTo(Theatre);
         EXPECT_EQ(client.Answer(true, ends), told);
         client.Arrive();
         EXPECT_TRUE(engine::Scenes::Get().Find("House"));
     }
 
-    // The way back may be blocked as well, and is then tried again.
-    client.SetOut(Square);
+    // If the theatre can't be entered, the client goes back to the town square. If that fails as well, the
+    // user can try it again.
+    client.GoTo(Square);
     client.Arrive();
     site.server->AddFault("/cdn/*", {.status = 404});
-    client.SetOut(Theatre);
+    client.GoTo(Theatre);
     qelb_answer_next("world_transfer_scene", 1, nullptr, 0);
     EXPECT_EQ(client.Answer(false), "暂未开放");
     EXPECT_EQ(client.Answer(true), "网络连接异常");

@@ -14,11 +14,12 @@
 #include "client/voice/RtcClient.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Light.h"
-#include "outside/libs/include/qelb_door.h"
+#include "outside/libs/include/qelb_test.h"
 #include "tests/client/entrance/Client.h"
-#include "tests/outside/libs/BreakLines.h"
+#include "tests/outside/libs/BreakConnections.h"
 
-// From the boot scene to the square and the people there, against the local server.
+// Tests of the whole client with the local server: from the boot scene until the user is on the town square,
+// among other people.
 
 using namespace Telvo::Zuzi::QEL::MetaCore;
 using ClientEntrance = Telvo::Zuzi::QEL::MetaEntrance::MetaEntrance;
@@ -27,17 +28,19 @@ using Telvo::Zuzi::QEL::Notice::NoticeWindow;
 namespace {
 
 constexpr const char* FolderVariable = "CLIENT_FOLDER";
-/// On the square: five who walk, and eight who stand.
-constexpr size_t People = 13;
+/// Number of other people on the town square: five who walk, and eight who stand.
+constexpr size_t OtherPlayerCount = 13;
 
-std::vector<std::shared_ptr<NetworkPlayer>> Others() { return NetworkSetting::Instance()->GetAllPlayer(); }
+std::vector<std::shared_ptr<NetworkPlayer>> OtherPlayers() {
+    return NetworkSetting::Instance()->GetAllPlayer();
+}
 std::shared_ptr<NetworkPlayer> Find(const std::string& name) {
-    for (const auto& player : Others()) {
+    for (const auto& player : OtherPlayers()) {
         if (player->name() == name) return player;
     }
     return nullptr;
 }
-/// What the client asks its user.
+/// Returns the window with the client's question to the user; null if there's none.
 engine::Maybe<Telvo::Zuzi::QEL::UI::CommonRemindWindow> Question() {
     const auto root = engine::Scenes::Get().Find("VaskUI");
     return root ? root->GetComponentBelow<Telvo::Zuzi::QEL::UI::CommonRemindWindow>() : nullptr;
@@ -46,13 +49,13 @@ bool Says(const std::string& text) {
     const auto labels = engine::Scenes::Get().FindAll<engine::ui::TextGraphic>();
     return std::ranges::any_of(labels, [&](const auto* label) { return label->Text() == text; });
 }
-size_t Stalls() {
+size_t StallCount() {
     const auto market = engine::Scenes::Get().Find("SCComponentsRoot");
     size_t count = 0;
     for (size_t i = 0; market && i < market->ChildCount(); ++i) count += market->Child(i).Name() == "Stall";
     return count;
 }
-size_t Figures() { return engine::Scenes::Get().FindAll<NetworkAvatar>(true).size(); }
+size_t AvatarCount() { return engine::Scenes::Get().FindAll<NetworkAvatar>(true).size(); }
 
 template <typename Message>
 std::string Bytes(void (*fill)(Message&)) {
@@ -70,7 +73,8 @@ TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
                            reply.Send(asked++ ? R"({"code":0})" : R"({"code":1,"message":"no invitation"})");
                        });
     Client client(site.folder, "Ann");
-    // Twice the core, then the invitation.
+    // The native core, the library for the network traffic, fails to start twice. Then the server says once
+    // that the user has no invitation.
     for (int i = 0; i < 3; ++i) {
         client.Until("the question whether to try again", [] { return bool(Question()); });
         Question()->confirmBtn->Press();
@@ -86,7 +90,7 @@ TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
     const engine::Vector3 start = NetworkManager::Instance()->InitPosition;
     EXPECT_LT(Distance(me->Avatar->Transform().Position(), start), 1e-3f);
     client.UntilArrived();
-    // The keys count again half a second after the loading screen.
+    // Keys have no effect until half a second after the loading screen has closed.
     client.Run(1);
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), true);
     client.Run(1);
@@ -102,14 +106,16 @@ TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
 TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
     Site site;
     Client client(site.folder, "Ann");
-    client.Until("everybody", [] { return Others().size() == People && Figures() == People + 1; });
+    client.Until("everybody", [] {
+        return OtherPlayers().size() == OtherPlayerCount && AvatarCount() == OtherPlayerCount + 1;
+    });
     client.UntilArrived();
     client.Run(0.1);
     const auto me = GlobalData::Instance().Me;
     const engine::Vector3 there = me->playerInfo->Position() + engine::Vector3{1, 0, 2};
-    const auto jumper = Others().front();
+    const auto jumper = OtherPlayers().front();
     jumper->Avatar->StartJump();
-    BreakLines(site.server->Options().port);
+    BreakConnections(site.server->Options().port);
     Telvo::APPFramework::InputSDK::Player::Instance()->Transform().SetPosition(there);
     client.Run(0.5);
     client.UntilHeard("ReconnectSussess");
@@ -117,10 +123,11 @@ TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
     Telvo::APPFramework::Native::DeviceInterface::Instance()->ShowTosat("照片已保存");
     client.Until("the device's toast", [] { return Says("照片已保存"); });
     client.Run(1);
-    EXPECT_EQ(Others().size(), People);
-    EXPECT_EQ(Figures(), People + 1);
+    EXPECT_EQ(OtherPlayers().size(), OtherPlayerCount);
+    EXPECT_EQ(AvatarCount(), OtherPlayerCount + 1);
     EXPECT_FALSE(jumper->Avatar->IsJumping());
-    // The answer tells where the world has the user, too.
+    // Request the user's coins, because the response also contains the position that the server has for the
+    // user.
     NetworkManager::Instance()->GetCion([](const auto&...) {});
     client.Until("the new place", [&] { return Distance(me->playerInfo->Position(), there) < 0.1f; });
 
@@ -132,7 +139,8 @@ TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
     EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
     EXPECT_EQ(*client.heard.back().data.Get<std::string>(), "ReplaceLogout");
 
-    // From here on the user decides.
+    // The client must not reconnect by itself, but must ask the user. This function checks the question and
+    // confirms it.
     const auto goOn = [&](const std::string& told) {
         ASSERT_TRUE(Question());
         EXPECT_EQ(Question()->ContentTxtPro()->Text(), told);
@@ -152,7 +160,9 @@ TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
 TEST(Start, WhateverEndedTheSessionPeopleComeBack) {
     Site site;
     Client client(site.folder, "Ann");
-    client.Until("everybody", [] { return Others().size() == People && Figures() == People + 1; });
+    client.Until("everybody", [] {
+        return OtherPlayers().size() == OtherPlayerCount && AvatarCount() == OtherPlayerCount + 1;
+    });
     NetworkManager& session = *NetworkManager::Instance();
     const std::pair<const char*, std::function<void()>> ways[] = {
         {"a restart of the server", [&] { site.StartServer(site.StopServer()); }},
@@ -177,7 +187,9 @@ TEST(Start, WhateverEndedTheSessionPeopleComeBack) {
         client.heard.clear();
         end();
         client.UntilHeard("EnterSpace");
-        client.Until("everybody again", [] { return Others().size() == People && Figures() == People + 1; });
+        client.Until("everybody again", [] {
+            return OtherPlayers().size() == OtherPlayerCount && AvatarCount() == OtherPlayerCount + 1;
+        });
         EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
         EXPECT_LT(site.server->Requests().size(), 100u) << "it asks without a pause";
     }
@@ -186,7 +198,7 @@ TEST(Start, WhateverEndedTheSessionPeopleComeBack) {
 TEST(Start, WhoLeftTheWorldMayGoInAgain) {
     Site site;
     Client client(site.folder, "Ann");
-    client.Until("everybody", [] { return Others().size() == People; });
+    client.Until("everybody", [] { return OtherPlayers().size() == OtherPlayerCount; });
     NetworkManager& session = *NetworkManager::Instance();
     std::vector<NetworkErrorCode> answers;
     const auto note = [&](NetworkErrorCode code, const Text&) { answers.push_back(code); };
@@ -198,7 +210,7 @@ TEST(Start, WhoLeftTheWorldMayGoInAgain) {
     EXPECT_EQ(answers, (std::vector<NetworkErrorCode>(2)));
     client.heard.clear();
     client.UntilHeard("EnterSpace");
-    client.Until("everybody again", [] { return Others().size() == People; });
+    client.Until("everybody again", [] { return OtherPlayers().size() == OtherPlayerCount; });
     client.heard.clear();
     session.GetCion(nullptr);
     client.UntilHeard("CoinOstrelUpd");
@@ -208,9 +220,10 @@ TEST(Start, WhoLeftTheWorldMayGoInAgain) {
 TEST(Start, TheSpaceChosenLastCounts) {
     Site site;
     Client client(site.folder, "Ann");
-    client.Until("everybody", [] { return Others().size() == People; });
+    client.Until("everybody", [] { return OtherPlayers().size() == OtherPlayerCount; });
     NetworkManager& session = *NetworkManager::Instance();
-    // Everybody is in the first space; each way is broken off while its scene still loads.
+    // All other people are in the space 101. Each EnterScene() interrupts the previous one, whose scene is
+    // still loading.
     for (const uint64_t space : {102, 101, 102}) {
         client.heard.clear();
         session.EnterScene(1, space, 0, nullptr);
@@ -219,12 +232,14 @@ TEST(Start, TheSpaceChosenLastCounts) {
     client.UntilHeard("EnterSpace");
     client.Run(2);
     EXPECT_EQ(session.CurrentSpace->Id, 102u);
-    EXPECT_EQ(Stalls(), 0u) << "the market belongs to the other one";
-    EXPECT_EQ(Others().size(), 0u);
-    EXPECT_EQ(Figures(), 1u);
+    EXPECT_EQ(StallCount(), 0u) << "the market belongs to the other one";
+    EXPECT_EQ(OtherPlayers().size(), 0u);
+    EXPECT_EQ(AvatarCount(), 1u);
     session.EnterScene(1, 101, 0, nullptr);
-    client.Until("everybody again", [] { return Others().size() == People && Figures() == People + 1; });
-    client.Until("the market", [] { return Stalls() == 6; });
+    client.Until("everybody again", [] {
+        return OtherPlayers().size() == OtherPlayerCount && AvatarCount() == OtherPlayerCount + 1;
+    });
+    client.Until("the market", [] { return StallCount() == 6; });
 }
 
 TEST(Start, ATapSwitchesALampUnlessTheFingerMovesOn) {
@@ -239,23 +254,23 @@ TEST(Start, ATapSwitchesALampUnlessTheFingerMovesOn) {
     const engine::Vector3 foot = lamp->Transform().Position();
     using Telvo::APPFramework::InputSDK::Player;
     Player::Instance()->Transform().SetPosition(foot - engine::Vector3{0, 0, 4});
-    // The loading screen covers it a little longer, and then the announcements until their reader closes
-    // them.
+    // At first the loading screen covers the lamp. Then the announcements cover it, until the client's
+    // simulated user closes them.
     client.Until("the announcements", [] { return engine::Scenes::Get().FindFirst<NoticeWindow>(); });
     client.Until("a free view", [] { return !engine::Scenes::Get().FindFirst<NoticeWindow>(); });
     client.Run(0.5);
 
     engine::Input& finger = engine::Input::Get();
     const auto tap = [&](engine::Vector2 way) {
-        const engine::Vector3 place =
+        const engine::Vector3 position =
             engine::Camera::Main()->WorldToScreenPoint(foot + engine::Vector3{0, 3, 0});
-        finger.MoveMouse({place.x, place.y});
-        finger.Press();
+        finger.MoveMouse({position.x, position.y});
+        finger.PressButton();
         client.Run(0.1);
         EXPECT_TRUE(light->Enabled()) << "it waits for the release";
-        finger.MoveMouse({place.x + way.x, place.y + way.y});
+        finger.MoveMouse({position.x + way.x, position.y + way.y});
         client.Run(0.1);
-        finger.Release();
+        finger.ReleaseButton();
         client.Run(0.1);
         return !light->Enabled();
     };
@@ -264,7 +279,7 @@ TEST(Start, ATapSwitchesALampUnlessTheFingerMovesOn) {
     EXPECT_TRUE(tap({}));
 }
 
-/// The other client, in the process that the next test starts.
+/// Not a test by itself: the next test runs this as the second client, in a process of its own.
 TEST(Start, DISABLED_Bob) {
     Client client(std::getenv(FolderVariable), "Bob");
     client.Until("Ann", [] { return Find("Ann") != nullptr; });
@@ -281,7 +296,7 @@ TEST(Start, TwoClientsSeeEachOther) {
     Client client(site.folder, "Ann");
     client.UntilHeard("EnterSpace");
     setenv(FolderVariable, site.folder.c_str(), 1);
-    // He isn't one of our parts.
+    // Bob's process must run its only test, even if this process runs only a shard of the tests.
     unsetenv("GTEST_TOTAL_SHARDS");
     unsetenv("GTEST_SHARD_INDEX");
     const char* arguments[] = {"bob", "--gtest_also_run_disabled_tests", "--gtest_filter=*Bob",
@@ -311,15 +326,16 @@ TEST(Start, BansEndRisksAreToldAndAResetForgetsTheAccount) {
     client.app.bus.Subscribe(
         "NewInternalCoreEvent",
         [&](const engine::Message& message) {
-            const auto event = message.payload.Record<Message::CoreEvent>();
-            if (const auto ban = event->data.Record<Message::VoiceForbid>())
+            const auto event = message.payload.GetShared<Message::CoreEvent>();
+            if (const auto ban = event->data.GetShared<Message::VoiceForbid>())
                 bans.push_back(engine::Format("{0} {1} {2}", ban->forbid, ban->num, ban->countdown));
         },
         true);
 
     client.Until("the near room", [] { return Telvo::Zuzi::QEL::Rtc::RtcClient::IsInNearRoom(); });
     client.app.bus.Post(Message::Type::EnableMic, true);
-    // What the room was last told of it; the first call begins the record.
+    // Returns what the client has last done with the microphone in the voice room for people nearby: "1" for
+    // muting it, "0" for unmuting it. The first use of this lambda only starts to record the calls.
     const auto microphone = [] {
         std::string last;
         for (const std::string& call : engine::Split(qelb_room_calls(), "\n")) {
@@ -329,7 +345,8 @@ TEST(Start, BansEndRisksAreToldAndAResetForgetsTheAccount) {
     };
     microphone();
 
-    // A ban of two seconds, then one that is met at an entry.
+    // First, the user is banned from speaking for two seconds. Later, the user enters a space while two
+    // seconds of another ban are left.
     static uint32_t end;
     end = static_cast<uint32_t>(session.GetTimeStamp() / 1000 + 2);
     const std::string ban = Bytes<QELBase::Proto::SCChatForbidRes>([](auto& reply) {

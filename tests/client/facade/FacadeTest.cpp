@@ -22,7 +22,7 @@ protected:
         engine::MessageBus::Get().Subscribe(
             ToString(Internal::Message::Type::InternalCoreEvent),
             [this](const engine::Message& message) {
-                const auto event = message.payload.Record<ClientManager::CoreEvent>();
+                const auto event = message.payload.GetShared<ClientManager::CoreEvent>();
                 heard.push_back(event->type);
                 last = event->data;
                 if (then) std::exchange(then, nullptr)();
@@ -46,7 +46,7 @@ TEST(FacadeNames, KeepTheirNumbers) {
 TEST_F(Facade, ScriptsHearOfPlayersWithTheirOwnHandles) {
     const auto core = std::make_shared<Core::NetworkPlayer>(7);
     Core::GlobalData::SendCoreEvent(Core::Message::CoreEventType::PlayerAdd, core, false);
-    const auto player = last.Record<NetworkPlayer>();
+    const auto player = last.GetShared<NetworkPlayer>();
     ASSERT_TRUE(player);
     EXPECT_EQ(player->newNetworkPlayer, core);
     EXPECT_EQ(player->NetworkId, 7u);
@@ -54,7 +54,7 @@ TEST_F(Facade, ScriptsHearOfPlayersWithTheirOwnHandles) {
 
     const auto record = std::make_shared<std::string>("record");
     Core::GlobalData::SendCoreEvent("LoginSuccessed", record, false);
-    EXPECT_EQ(last.Record<std::string>(), record);
+    EXPECT_EQ(last.GetShared<std::string>(), record);
     EXPECT_THAT(heard, testing::ElementsAre("PlayerAdd", "LoginSuccessed"));
 
     ClientManager::RemoveCompatibilityListener();
@@ -67,7 +67,7 @@ TEST_F(Facade, AnEventWithinAnEventHidesNeither) {
     engine::MessageBus::Get().Subscribe(
         ToString(Internal::Message::Type::InternalCoreEvent),
         [&](const engine::Message& message) {
-            second.push_back(message.payload.Record<ClientManager::CoreEvent>()->type);
+            second.push_back(message.payload.GetShared<ClientManager::CoreEvent>()->type);
         },
         true);
     then = [] { Core::GlobalData::SendCoreEvent("Inner", {}, false); };
@@ -94,7 +94,7 @@ TEST_F(Facade, TemplatesAndSleepingThingsReachTheSession) {
     const auto setting = holder->AddComponent<NetworkSetting>();
     setting->ObjectPrefabs = {nullptr, lamp, door, plain};
     holder->SetActive(true);
-    app.Step();
+    app.RunFrame();
     EXPECT_TRUE(Core::NetworkSetting::Instance()->ObjectPrefabsDict.contains({41, 0}));
     const auto twins = engine::Instantiate(door->Root())->GetComponents<Core::NetworkObject>();
     ASSERT_EQ(twins.size(), 1u);
@@ -114,13 +114,13 @@ TEST_F(Facade, TemplatesAndSleepingThingsReachTheSession) {
 
 TEST_F(Facade, ItWorksWithTheRegistryThatTheSessionHas) {
     Core::NetworkSetting::Instance()->AddPlayer(std::make_shared<Core::NetworkPlayer>(9));
-    app.Step();
+    app.RunFrame();
     SceneObject *lamp = SceneObject::Create("Lamp"), *sleeper = SceneObject::Create("Sleeper");
     lamp->AddComponent<NetworkObject>();
     sleeper->SetActive(false);
     sleeper->AddComponent<NetworkObject>()->StaticId = 43;
     Core::GlobalData::SendCoreEvent("EnterSpace", {}, true);
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(NetworkSetting::Instance()->GetAllPlayer().size(), 1u);
     EXPECT_TRUE(lamp->Active()) << "the world has put it there";
     EXPECT_TRUE(Core::NetworkSetting::Instance()->ObjectPool.contains({43, 0})) << "the world may use it";

@@ -42,15 +42,16 @@ protected:
         engine::Settings::Get().data = folder;
         engine::Settings::Get().content = folder + "/content";
         RegisterFacadeTypes();
-        // The desktop's own classes come with the first question, and would take the places of the tests'.
-        engine::java::Knows("");
+        // Load the desktop's Java classes now. Otherwise, the first look-up would load them, and they would
+        // replace the classes that the tests provide.
+        engine::java::HasClass("");
     }
     ~SceneHelpers() override { engine::Settings::Get() = {}; }
     template <typename Condition>
     bool Until(Condition condition) {
         for (int i = 0; i < 5000; ++i) {
             if (condition()) return true;
-            app.Step();
+            app.RunFrame();
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         return false;
@@ -79,12 +80,12 @@ TEST_F(SceneHelpers, TheHostApplicationAndTheClientHearEachOther) {
         },
         true);
     const auto bridge = SceneObject::Create("NativeAPI")->AddComponent<FlutterOrbix::NativeAPI>();
-    app.Step();
+    app.RunFrame();
     const std::string message = R"({"mtd":"onUserId","args":{"userId":"123"}})";
     engine::MessageBus::Get().Post(Type::PostMsgToFlutter, message);
     EXPECT_THAT(engine::java::CallStatic<Texts>(host, "heard"), ElementsAre(message));
     for (const char* text : {"one", "two"}) engine::java::CallStatic(host, "say", "NativeAPI", text);
-    app.Step();
+    app.RunFrame();
     EXPECT_THAT(heard,
                 ElementsAre(R"(MsgFromFlutter {"mtd":"ping"})", "MsgFromFlutter one", "MsgFromFlutter two"));
     EXPECT_EQ(engine::Preferences::Get().GetText("PostMsgToOrbix"), "two");
@@ -100,7 +101,7 @@ TEST_F(SceneHelpers, TheHostApplicationAndTheClientHearEachOther) {
 }
 
 void ProvideContext() {
-    engine::java::Provide(
+    engine::java::RegisterClass(
         "com.telvo.ostrel.Player",
         {{"currentActivity", [](const JavaArguments&) {
               const auto context = [](const JavaArguments&) { return JavaValue(JavaObject("Context", {})); };
@@ -124,7 +125,7 @@ TEST_F(SceneHelpers, ACloudPhoneThatFailsIsAskedAgain) {
                            {"registerActionListenerOnCreate", listen},
                            {"sendTLGCustomDataToTelvoApp", send}}));
     };
-    engine::java::Provide("com.telvo.tlgamesdk.TLGameServ", {{"new", make}});
+    engine::java::RegisterClass("com.telvo.tlgamesdk.TLGameServ", {{"new", make}});
     CloudPhoneManager phone;
     for (int i = 0; i < 3; ++i) phone.Call_Init();
     EXPECT_EQ(tries, 2);
@@ -139,7 +140,7 @@ TEST_F(SceneHelpers, ACloudPhoneThatFailsIsAskedAgain) {
     for (int i = 0; i < 2; ++i) {
         listener.Call("onGetOpJsonFromTelvoApp",
                       std::string(R"({"type":"LOGIN_INFO","data":{"sessionKavro":"k"}})"));
-        app.Step();
+        app.RunFrame();
     }
     EXPECT_THAT(heard, ElementsAre(std::string(100, 'x')));
 }
@@ -196,7 +197,8 @@ TEST_F(SceneHelpers, TheDesktopsDialogsAnswerBesideTheFrames) {
         EXPECT_TRUE(Until([&] { return found || missed; }));
     };
     engine::files::Write(photo, "png");
-    // It answers with what the client offers as the name, and only if the pictures' patterns are there.
+    // This fake dialog chooses the file name that the client suggests, but only if the filter has the
+    // patterns for pictures.
     install(R"(for word; do case "$word" in --filename=*) name="${word#--filename=}";; esac; done
 case "$*" in *"| *.jpg *.png *.JPG *.PNG") echo "$name";; esac)");
     setenv("PATH", (folder + "/bin:" + path).c_str(), 1);
@@ -212,7 +214,7 @@ case "$*" in *"| *.jpg *.png *.JPG *.PNG") echo "$name";; esac)");
 
     install("echo $$ > '" + folder + "/id'; exec sleep 100");
     FolderBrowserHelper::SelectFile(nullptr, nullptr, "", FolderBrowserHelper::ALLFILTER);
-    // The shell makes the file before it writes there.
+    // The shell creates the file before it writes into it, so the file may be empty at first.
     const auto id = [&] {
         return engine::files::Exists(folder + "/id") ? engine::files::Read(folder + "/id") : "";
     };
@@ -243,7 +245,7 @@ TEST_F(SceneHelpers, TheBuildNotesItsBranch) {
     }
 }
 
-// --- What scenes carry
+// --- Components in scenes
 
 TEST_F(SceneHelpers, AnObjectBecomesAWindow) {
     const auto make = [](UIMode mode) {
@@ -277,13 +279,13 @@ TEST_F(SceneHelpers, PicturesGlideAlongTheirCurve) {
     carousel->content = &board->Transform();
     carousel->bezierPointList = line;
     carousel->spriteList.resize(5);
-    app.Step();
+    app.RunFrame();
     EXPECT_FLOAT_EQ(carousel->space, 0.225f);
     EXPECT_EQ(carousel->currentIndex, 3);
     const auto at = [&](int i) { return items[static_cast<size_t>(i)]->Transform().LocalPosition().x; };
     EXPECT_NEAR(at(3), 72.5, 0.01);
     const auto pass = [&](int tenths) {
-        for (; tenths > 0; --tenths) app.Step(0.1);
+        for (; tenths > 0; --tenths) app.RunFrame(0.1);
     };
     pass(31);
     EXPECT_NEAR(items[0]->BezierT(), 0.95 - 0.0175, 1e-4) << "it came back at the other end";
@@ -324,7 +326,7 @@ TEST_F(SceneHelpers, TheRobotMakesOneGestureAtATimeAndIdlesBetweenThem) {
     const auto robot = figure.AddComponent<nollo_jiqiren_controller>();
     figure.SetActive(true);
     const auto pass = [&](int tenths) {
-        for (; tenths > 0; --tenths) app.Step(0.1);
+        for (; tenths > 0; --tenths) app.RunFrame(0.1);
     };
     const auto heading = [&] { return figure.Transform().LocalRotation().EulerAngles().y; };
     pass(1);
@@ -352,7 +354,7 @@ TEST_F(SceneHelpers, TheRobotMakesOneGestureAtATimeAndIdlesBetweenThem) {
 TEST_F(SceneHelpers, AnEnvironmentIsChosenByItsNumber) {
     const auto chooser = SceneObject::Create("Chooser")->AddComponent<ChooseEnvironment>();
     SceneObject& entry = *SceneObject::Create("Entry", &chooser->Owner());
-    app.Step();
+    app.RunFrame();
     std::vector<int> chosen;
     int closed = 0;
     chooser->onChooseEnvironment = [&](int number) { chosen.push_back(number); };
@@ -367,12 +369,12 @@ TEST_F(SceneHelpers, AnEnvironmentIsChosenByItsNumber) {
 
 TEST_F(SceneHelpers, BordersAreStretchedAndBroughtBack) {
     const Tools::BorderAxis across(1600, 1920, 1280);
-    EXPECT_NEAR(across.Source(1.0f / 12), 0.025, 1e-5);
-    EXPECT_NEAR(across.Source(1.0f / 6), 0.1, 1e-5);
-    EXPECT_NEAR(across.Source(11.0f / 12), 0.975, 1e-5);
+    EXPECT_NEAR(across.ToSource(1.0f / 12), 0.025, 1e-5);
+    EXPECT_NEAR(across.ToSource(1.0f / 6), 0.1, 1e-5);
+    EXPECT_NEAR(across.ToSource(11.0f / 12), 0.975, 1e-5);
     for (const Tools::BorderAxis& axis :
          {across, Tools::BorderAxis(1920, 1920, 1280), Tools::BorderAxis(1921, 1600, 900)}) {
-        for (float t = 0; t <= 1; t += 0.05f) EXPECT_NEAR(axis.Target(axis.Source(t)), t, 1e-4);
+        for (float t = 0; t <= 1; t += 0.05f) EXPECT_NEAR(axis.ToTarget(axis.ToSource(t)), t, 1e-4);
     }
     engine::Texture narrow(100, 50);
     EXPECT_THROW(Tools::WarpBorders(narrow, 200, 100, 100, 40), std::exception);
@@ -382,13 +384,13 @@ TEST_F(SceneHelpers, ACatalogueBecomesASky) {
     const std::string catalogue = folder + "/content/Assets/Test_01/SKY/HIPstars/data/HIP_data.txt";
     engine::files::Write(catalogue, "number brightness ascension declination parallax tint\n1 3 90 0 0 1\n");
     const auto sky = SceneObject::Create("Sky")->AddComponent<RenderHIPStars>();
-    app.Step();
+    app.RunFrame();
     ASSERT_EQ(sky->numPoints, 1);
     EXPECT_EQ(engine::files::Read(engine::folders::Persistent() + "/Tools/testdladla.txt"), "1");
-    const Vector3 place = sky->mesh->Vertices()[0];
-    EXPECT_NEAR(place.x, 0, 0.1);
-    EXPECT_NEAR(place.y, 855.05, 0.1);
-    EXPECT_NEAR(place.z, 2349.23, 0.1);
+    const Vector3 position = sky->mesh->Vertices()[0];
+    EXPECT_NEAR(position.x, 0, 0.1);
+    EXPECT_NEAR(position.y, 855.05, 0.1);
+    EXPECT_NEAR(position.z, 2349.23, 0.1);
     const engine::Colour colour = sky->mesh->Colours()[0], blue = RenderHIPStars::GetStarColor(-1, -0.2f);
     EXPECT_NEAR(colour.r, 0.72, 1e-4);
     EXPECT_NEAR(colour.g, 0.42, 1e-4);

@@ -44,10 +44,10 @@ TEST(Screens, PlayFromListedHostsOnly) {
         {"file:///a.mp4", true},
         {"", false},
     };
-    const engine::AddressCheck allowed = AllowedToPlay();
+    const engine::AddressCheck allowed = ScreenAddressCheck();
     GlobalData::Instance().PlayerWhiteDomains.clear();
     for (const auto& c : cases) EXPECT_EQ(allowed(c.url), c.allowed) << c.url;
-    EXPECT_TRUE(AllowedToPlay()("https://evil.test/a.mp4"));
+    EXPECT_TRUE(ScreenAddressCheck()("https://evil.test/a.mp4"));
 }
 
 class Sounds : public testing::Test {
@@ -60,12 +60,12 @@ protected:
     AudioDefinition& Make(AudioOrigin origin, SoundType type, float volume = 1) {
         SceneObject* object = SceneObject::Create("Sound");
         object->AddComponent<engine::AudioSource>()->SetVolume(volume);
-        // One that switches its object off stands beside it.
+        // The definition needs an object of its own, because it may deactivate the sound's object.
         const auto sound = SceneObject::Create("Definition")->AddComponent<AudioDefinition>();
         sound->originGo = object;
         sound->originType = origin;
         sound->soundType = type;
-        app.Step(0.1);
+        app.RunFrame(0.1);
         return *sound;
     }
     static float VolumeOf(const AudioDefinition& sound) {

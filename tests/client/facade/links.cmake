@@ -1,3 +1,3 @@
 target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/client/world/FakeLibrary.cpp)
-# The applications around the client.
+# Stand-ins for the SDKs of the application around the client, the cloud phone and the statistics service.
 target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/outside/sdk/Host.cpp ${CMAKE_SOURCE_DIR}/outside/sdk/SdkThread.cpp)

@@ -74,7 +74,7 @@ TEST_F(FilesTest, ShippedFilesHaveAnAddressOnEveryPlatform) {
     EXPECT_TRUE(files::Exists(::PathUtils::TexturesFolderPath()));
 }
 
-/// Every number of this key begins with a set bit, which makes its file as long as one can be.
+/// RSA key in which the highest bit of each number is set, so that the key's file is as long as possible.
 constexpr const char* LongKey = R"(-----BEGIN RSA PRIVATE KEY-----
 MIICXwIBAAKBgQCuQmhAqfTd7qpufy4GjwHhg3klY3njiqXlCo6K8RePTI1poT6Y
 gzV785Jnozmyp1CMZ31hxWLkKGiVVqV5xvHtskjIWeex29WqR4OrLc6azmkrfPJd
@@ -141,7 +141,7 @@ protected:
         });
         server.Start();
     }
-    /// A loader that has ended, successfully or not.
+    /// Downloads a file. Returns the loader when the download has ended, successfully or not.
     std::shared_ptr<HttpFileLoader> Load(const std::string& path) {
         const auto loader = HttpFileLoader::Create(server.Url(path), folder + "/target");
         loader->RegiestCompleteCallback([this] { ++completed; });
@@ -151,7 +151,7 @@ protected:
     void Finish(HttpFileLoader& loader) {
         while (loader.KeepWaiting()) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            app.Step();
+            app.RunFrame();
         }
     }
     std::string Target() const { return files::Read(folder + "/target"); }
@@ -170,7 +170,7 @@ TEST_F(HttpHelpersTest, RequestsHandTheAnswerToOneCallback) {
     VR::HttpClient::Get(server.Url("/nowhere"), {{"a", "1"}, {"", "2"}, {"b", ""}, {"c", "%20 茶"}}, good,
                         bad);
     VR::HttpClient::Post(server.Url("/echo"), "{}", good, bad, 5);
-    while (answers.size() < 3) app.Step();
+    while (answers.size() < 3) app.RunFrame();
     EXPECT_EQ(server.Requests().at(0).target, "/nowhere?a=1&b=&c=%20%20%E8%8C%B6");
     EXPECT_THAT(answers, testing::Contains("good application/json {}"));
 }
@@ -208,7 +208,7 @@ TEST_F(HttpHelpersTest, WhoeverIsStoppedLeavesTheNextOnesFileAlone) {
             loader = HttpFileLoader::Create(server.Url("/file"), folder + "/target");
         }
         Finish(*loader);
-        // By now the first one has its answer, too.
+        // Wait until the server has also responded to the download that was stopped.
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
         EXPECT_EQ(loader->ErrorMessage, "");
         EXPECT_EQ(Target(), content) << retries;

@@ -128,7 +128,7 @@ public:
 };
 
 TEST_F(FrameworkTest, SceneSingletonsAreFoundOrMade) {
-    const auto sleeping = Inactive("sleeping")->AddComponent<Kettle>();
+    const auto sleeping = CreateInactive("sleeping")->AddComponent<Kettle>();
     SceneObject* awake = SceneObject::Create("awake");
     const auto active = awake->AddComponent<Kettle>();
     EXPECT_EQ(Kettle::Instance(), active);
@@ -146,7 +146,8 @@ TEST_F(FrameworkTest, SceneSingletonsAreFoundOrMade) {
 TEST_F(FrameworkTest, WorkersReachTheMainThreadThroughLoom) {
     VR::Loom::Current();
     std::atomic<int> done{0}, told{0}, atOnce{0}, most{0};
-    // A worker logs its error after its last call here: the test outlives both.
+    // Each worker logs its error at the very end. Count the errors too, so that this test's variables exist
+    // until all workers have ended.
     const Logger::Sink sink = Logger::Shared().SetSink([&](Severity, std::string_view) { ++told; });
     for (int i = 0; i < 20; ++i) {
         VR::Loom::RunAsync([&] {
@@ -157,7 +158,7 @@ TEST_F(FrameworkTest, WorkersReachTheMainThreadThroughLoom) {
             throw std::runtime_error("ends only this one");
         });
     }
-    while (done < 20 || told < 20) app.Step();
+    while (done < 20 || told < 20) app.RunFrame();
     Logger::Shared().SetSink(sink);
     EXPECT_LE(most, VR::Loom::maxThreads);
 }
@@ -173,8 +174,8 @@ TEST_F(FrameworkTest, EachEventManagerCancelsOnlyItsOwn) {
     other.ClearAllMessage(true);
     manager.SendMessage("tea");
     manager.SendMessageData("tea", "late", 1.5f);
-    app.Step(1);
-    app.Step(1);
+    app.RunFrame(1);
+    app.RunFrame(1);
     EXPECT_THAT(heard, ElementsAre("-", "late"));
     manager.ClearAllMessage(true);
     other.SendMessage("tea");
@@ -207,7 +208,7 @@ TEST_F(FrameworkTest, LenientParsingTellsWhatItCouldntRead) {
     EXPECT_EQ(Utils::TryParseInt(" 42 "), 42);
     EXPECT_EQ(Utils::TryParseIntDefault("abc", 7), 7);
     EXPECT_EQ(Utils::TryParseLong({}), 0);
-    // Anything else counts by its text form.
+    // Values that aren't text are converted to text first.
     const JsonData json = JsonData::Parse(R"({"id":"18446744073709551615","half":0.5})");
     EXPECT_EQ(Utils::TryParseUlong(json.GetValue("id")), UINT64_MAX);
     EXPECT_EQ(Utils::TryParseFloat(json.At("half")), 0.5f);

@@ -9,7 +9,7 @@ using engine::SceneObject;
 using engine::test::Lines;
 using testing::ElementsAre;
 
-/// Over the real video player, with the films that are shipped.
+/// Fixture with a PlayerCinevo that plays a shipped film with the real video player.
 class CinevoTest : public engine::test::SceneTest {
 protected:
     CinevoTest() {
@@ -24,14 +24,14 @@ protected:
     }
     ~CinevoTest() override { engine::media::Stop(); }
 
-    bool Reach(MediaState state) {
-        return app.StepUntil([&] { return player->GetCurrentState() == state; });
+    bool AwaitState(MediaState state) {
+        return app.RunUntil([&] { return player->GetCurrentState() == state; });
     }
-    /// Whether it moves on by itself. One that stands still is watched for a moment only.
+    /// Returns whether the film's position advances. `shall` is the expected result: false shortens the wait.
     bool Moves(bool shall = true) {
-        for (int i = 0; i < 5; ++i) app.Step();
+        for (int i = 0; i < 5; ++i) app.RunFrame();
         const int32_t before = player->GetCurrentPosition();
-        return app.StepUntil([&] { return player->GetCurrentPosition() > before; }, shall ? 20000 : 300);
+        return app.RunUntil([&] { return player->GetCurrentPosition() > before; }, shall ? 20000 : 300);
     }
 
     SceneObject* screen;
@@ -40,7 +40,7 @@ protected:
 };
 
 TEST_F(CinevoTest, ItOpensByItselfAndPlaysWhenAsked) {
-    ASSERT_TRUE(Reach(MediaState::READY));
+    ASSERT_TRUE(AwaitState(MediaState::READY));
     EXPECT_FALSE(Moves(false));
     EXPECT_GT(player->GetVideoWidth(), 0);
     EXPECT_TRUE(player->GetVideoTexture());
@@ -51,14 +51,14 @@ TEST_F(CinevoTest, ItOpensByItselfAndPlaysWhenAsked) {
     EXPECT_FALSE(Moves(false));
     EXPECT_EQ(player->GetCurrentState(), MediaState::PAUSED);
 
-    // Everything asked for before there is a film counts once it is there.
+    // Calls that are made before the film is open take effect when it's open.
     player->UnLoad();
     EXPECT_EQ(player->GetDuration(), 0);
-    app.Step();
+    app.RunFrame();
     EXPECT_FALSE(player->GetVideoTexture());
     player->SeekTo(2000);
     player->Play();
-    ASSERT_TRUE(Reach(MediaState::PLAYING));
+    ASSERT_TRUE(AwaitState(MediaState::PLAYING));
     EXPECT_GE(player->GetCurrentPosition(), 2000);
     EXPECT_TRUE(Moves());
 }
@@ -70,12 +70,12 @@ TEST_F(CinevoTest, ItsFilmsAreHeldAgainstItsCheck) {
         return false;
     };
     player->Load("http://127.0.0.1/a.mp4");
-    ASSERT_TRUE(Reach(MediaState::ERROR));
+    ASSERT_TRUE(AwaitState(MediaState::ERROR));
     EXPECT_THAT(asked, ElementsAre("http://127.0.0.1/a.mp4"));
 }
 
 TEST_F(CinevoTest, HiddenOrInTheBackgroundItHoldsOnAndGoesOnOnlyIfItRan) {
-    ASSERT_TRUE(Reach(MediaState::READY));
+    ASSERT_TRUE(AwaitState(MediaState::READY));
     const struct {
         std::function<void()> hide, show;
     } ways[]{{[this] { player->SetEnabled(false); }, [this] { player->SetEnabled(true); }},
@@ -92,7 +92,8 @@ TEST_F(CinevoTest, HiddenOrInTheBackgroundItHoldsOnAndGoesOnOnlyIfItRan) {
             EXPECT_EQ(Moves(ran), ran);
         }
     }
-    // Hidden while it was in the background.
+    // Hide the screen while the application is in the background, and show it after the application has come
+    // back.
     player->Play();
     for (const size_t way : {2, 1}) ways[way].hide();
     for (const size_t way : {2, 1}) ways[way].show();
@@ -100,11 +101,11 @@ TEST_F(CinevoTest, HiddenOrInTheBackgroundItHoldsOnAndGoesOnOnlyIfItRan) {
 }
 
 TEST_F(CinevoTest, ASeekStaysWithinTheFilm) {
-    ASSERT_TRUE(Reach(MediaState::READY));
+    ASSERT_TRUE(AwaitState(MediaState::READY));
     player->Play();
     ASSERT_TRUE(Moves());
     player->SeekTo(1 << 30);
-    ASSERT_TRUE(app.StepUntil([&] { return !heard.empty() && heard.back() == "end"; }));
+    ASSERT_TRUE(app.RunUntil([&] { return !heard.empty() && heard.back() == "end"; }));
     EXPECT_EQ(player->GetCurrentState(), MediaState::END);
     player->Play();
     EXPECT_TRUE(Moves());
@@ -113,23 +114,23 @@ TEST_F(CinevoTest, ASeekStaysWithinTheFilm) {
 
 TEST_F(CinevoTest, AMissingFilmIsToldAndTheNextOnePlays) {
     player->url = FILMS "/None.mp4";
-    ASSERT_TRUE(Reach(MediaState::ERROR));
+    ASSERT_TRUE(AwaitState(MediaState::ERROR));
     EXPECT_THAT(heard, ElementsAre("error 100"));
     player->autoPlay = true;
     player->Load(FILMS "/Silent.mp4");
     EXPECT_EQ(player->GetCurrentState(), MediaState::NOT_READY);
-    EXPECT_TRUE(Reach(MediaState::PLAYING));
+    EXPECT_TRUE(AwaitState(MediaState::PLAYING));
 }
 
 TEST_F(CinevoTest, ThePictureGetsTheFilmsNewSize) {
     player->url = FILMS "/NewSize.ts";
     player->autoPlay = true;
-    ASSERT_TRUE(Reach(MediaState::PLAYING));
-    app.Step();
+    ASSERT_TRUE(AwaitState(MediaState::PLAYING));
+    app.RunFrame();
     const int before = player->GetVideoTexture()->Width();
     EXPECT_EQ(before, player->GetVideoWidth());
-    ASSERT_TRUE(app.StepUntil([&] { return heard.back() == "size"; }));
-    app.Step();
+    ASSERT_TRUE(app.RunUntil([&] { return heard.back() == "size"; }));
+    app.RunFrame();
     EXPECT_NE(player->GetVideoTexture()->Width(), before);
     EXPECT_EQ(player->GetVideoTexture()->Width(), player->GetVideoWidth());
 }

@@ -9,8 +9,9 @@
 
 namespace Vidmo {
 
-/// One cloud player that does nothing by itself: a test changes its state and reports in its name. What was
-/// asked of it, but for questions and the settings of each frame, stands in `calls`.
+/// Fake of the media player in the device's SDK. It does nothing by itself: tests change its state and send
+/// its reports. `calls` has what the client has called, except for queries and for settings that change in
+/// each frame.
 struct FakeCloudPlayer {
     int32_t state = STATE_IDLE, texture = 0, width = 0, height = 0;
     int64_t duration = 60000, position = 0;
@@ -18,31 +19,31 @@ struct FakeCloudPlayer {
     std::vector<std::string> calls;
     engine::JavaObject onInfo, onError, onSei;
 
-    std::vector<std::string> Take() { return std::exchange(calls, {}); }
+    std::vector<std::string> TakeCalls() { return std::exchange(calls, {}); }
     void Report(int32_t info) { onInfo.Call("onInfo", engine::JavaObject(), info, 0); }
-    void Reach(int32_t newState) {
+    void SetState(int32_t newState) {
         state = newState;
         Report(MSG_PLAYBACK_STATE_CHANGED);
     }
 };
 
-/// The SDK's class for one test. Its players take a while for everything: a test says when it happened.
+/// Replaces the SDK's media player for one test. Its players do nothing until the test changes their state.
 class FakeSdk {
 public:
     using Players = std::vector<std::shared_ptr<FakeCloudPlayer>>;
 
     FakeSdk() {
-        // Whatever the device has comes first, and is overruled.
-        engine::java::Knows("");
-        engine::java::Provide("com.telvo.ostrel.Player",
-                              {{"currentActivity", [](const engine::JavaArguments&) {
-                                    return engine::JavaValue(engine::JavaObject("Activity", {}));
-                                }}});
-        engine::java::Provide("com.telvo.cloud.media.player.TLCloudMediaPlayer",
-                              {{"new", [players = players](const engine::JavaArguments&) {
-                                    players->push_back(std::make_shared<FakeCloudPlayer>());
-                                    return engine::JavaValue(Make(players->back()));
-                                }}});
+        // Load the device's Java classes now, so that the ones below replace them.
+        engine::java::HasClass("");
+        engine::java::RegisterClass("com.telvo.ostrel.Player",
+                                    {{"currentActivity", [](const engine::JavaArguments&) {
+                                          return engine::JavaValue(engine::JavaObject("Activity", {}));
+                                      }}});
+        engine::java::RegisterClass("com.telvo.cloud.media.player.TLCloudMediaPlayer",
+                                    {{"new", [players = players](const engine::JavaArguments&) {
+                                          players->push_back(std::make_shared<FakeCloudPlayer>());
+                                          return engine::JavaValue(Make(players->back()));
+                                      }}});
     }
     FakeCloudPlayer& Last() { return *players->back(); }
 

@@ -19,7 +19,7 @@ using PlayerType = Protocol::IMediaPlayerManager::PlayerType;
 
 using RegistryTest = engine::test::SceneTest;
 
-/// Shows one picture, upside down if told so.
+/// A player that shows a still picture. `turned` tells whether the picture is upside down.
 class StillPlayer : public MediaPlayer {
 public:
     void Load(const std::string& address) override {
@@ -88,13 +88,14 @@ TEST_F(RegistryTest, ANameThatNobodyHasFallsBack) {
     for (const auto& c : cases) {
         MediaPlayerManager manager;
         manager.SetDefaultProvider(c.byDefault);
-        EXPECT_EQ(kind(manager.CreateMediaPlayer(*Inactive("Screen"), c.name)), c.made)
+        EXPECT_EQ(kind(manager.CreateMediaPlayer(*CreateInactive("Screen"), c.name)), c.made)
             << c.name << " by default " << c.byDefault;
     }
     MediaPlayerManager manager;
     Lines kinds;
     for (const int type : {-1, 0, 1, 2, 3})
-        kinds.push_back(kind(manager.CreateMediaPlayer(*Inactive("Screen"), static_cast<PlayerType>(type))));
+        kinds.push_back(
+            kind(manager.CreateMediaPlayer(*CreateInactive("Screen"), static_cast<PlayerType>(type))));
     EXPECT_EQ(kinds, (Lines{"PlayerCinevo", "PlayerCinevo", "PlayerVidmo", "AudioVidmo", "PlayerCinevo"}));
 }
 
@@ -102,12 +103,12 @@ TEST_F(RegistryTest, AProviderThatCantBeMadeLeavesTheOthers) {
     MediaPlayerManager::Classes classes{{"Broken", ProviderClass::Of<BrokenProvider>()},
                                         {"Still", ProviderClass::Of<StillProvider>()}};
     MediaPlayerManager manager(classes);
-    EXPECT_TRUE(manager.CreateMediaPlayer(*Inactive("Screen"), "Broken")->GetComponent<StillPlayer>());
+    EXPECT_TRUE(manager.CreateMediaPlayer(*CreateInactive("Screen"), "Broken")->GetComponent<StillPlayer>());
     EXPECT_EQ(log.size(), 1u);
 
     classes.Clear();
     MediaPlayerManager empty(classes);
-    EXPECT_FALSE(empty.CreateMediaPlayer(*Inactive("Screen"), "Still"));
+    EXPECT_FALSE(empty.CreateMediaPlayer(*CreateInactive("Screen"), "Still"));
 }
 
 TEST_F(RegistryTest, ThePictureReachesThingsAndImagesUpright) {
@@ -146,7 +147,7 @@ TEST_F(RegistryTest, APlacedPlayerFollowsItsSettings) {
     EXPECT_EQ(meta->GetCurrentState(), MediaState::NOT_READY);
     int errors = 0;
     meta->OnVideoError = [&](int32_t code) { errors += code; };
-    app.Step();
+    app.RunFrame();
     StillPlayer& player = *screen->GetComponent<StillPlayer>();
     player.OnVideoError.Raise(200);
     EXPECT_EQ(errors, 200);
@@ -155,7 +156,7 @@ TEST_F(RegistryTest, APlacedPlayerFollowsItsSettings) {
     EXPECT_EQ(player.loaded, "a.mp4");
     meta->url = "b.mp4";
     meta->loop = true;
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(player.url, "b.mp4");
     EXPECT_TRUE(player.loop);
     meta->SetEnabled(false);
@@ -170,24 +171,25 @@ TEST_F(RegistryTest, AFilmScreenIsDarkWithoutAPictureAndOpensAgainWhatBrokeOff) 
     const auto screen = object->AddComponent<VR::Vask::FilmScreen>();
     screen->preferredProvider = "Still";
     screen->Load("a.mp4");
-    app.Step();
+    app.RunFrame();
     StillPlayer& player = *object->GetComponent<StillPlayer>();
     const auto isLit = [&] {
-        return object->GetComponent<engine::MeshRenderer>()->SharedMaterial()->ColourOf("_Color").r > 0.9f;
+        return object->GetComponent<engine::MeshRenderer>()->SharedMaterial()->ColourOrDefault("_Color").r >
+               0.9f;
     };
     EXPECT_EQ(player.url, "a.mp4");
     EXPECT_TRUE(player.autoPlay && player.useOrbixAudio);
     EXPECT_FALSE(isLit());
     player.picture = engine::Asset<engine::Texture>::Make(2, 2);
-    app.Step();
+    app.RunFrame();
     EXPECT_TRUE(isLit());
 
     player.picture = nullptr;
     player.state = MediaState::ERROR;
-    app.Step();
+    app.RunFrame();
     EXPECT_FALSE(isLit());
     EXPECT_EQ(player.loaded, "");
-    for (int i = 0; i < 11; ++i) app.Step(1);
+    for (int i = 0; i < 11; ++i) app.RunFrame(1);
     EXPECT_EQ(player.loaded, "a.mp4");
 }
 
@@ -204,11 +206,11 @@ TEST_F(RegistryTest, AHallGoesBackToItsLastStreamWhenTheNextCantBePlayed) {
             R"({"Single":{"original":{"4096*2048":"film.mp4","3840*1920":"missing.mp4","2048*1024":"slow.mp4"}}})"),
         true, true, true);
     hall->ReceiveVarPool(streams, 1);
-    app.Step();
+    app.RunFrame();
     const auto show = [&](StreamResolutionMode size) {
         log.clear();
         hall->SwitchStreamingUrl(StreamViewMode::SINGLE, StreamAudioMode::ORIGINAL, size);
-        for (int i = 0; i < 20; ++i) app.Step(1);
+        for (int i = 0; i < 20; ++i) app.RunFrame(1);
         return std::ranges::count(log, "[Vask] Load Url Failed");
     };
     const StillPlayer& player = *object->GetComponent<StillPlayer>();
@@ -220,11 +222,12 @@ TEST_F(RegistryTest, AHallGoesBackToItsLastStreamWhenTheNextCantBePlayed) {
     EXPECT_EQ(player.loaded, "film.mp4");
     EXPECT_EQ(hall->change.streamingUrl(), "film.mp4");
 
-    // Only while it tries, the screen doesn't do so by itself.
+    // After an error, `screen` usually opens its film again by itself. `hall`, which controls this screen,
+    // turns that off while it tries to open a stream.
     show(StreamResolutionMode::LOW360);
-    EXPECT_FALSE(screen->opensAgain);
+    EXPECT_FALSE(screen->retriesAfterError);
     object->SetActive(false);
-    EXPECT_TRUE(screen->opensAgain);
+    EXPECT_TRUE(screen->retriesAfterError);
 }
 
 TEST_F(RegistryTest, AScreensPlayerGetsTheHostsThatAreAllowedWhenItLoads) {
@@ -232,7 +235,7 @@ TEST_F(RegistryTest, AScreensPlayerGetsTheHostsThatAreAllowedWhenItLoads) {
     SceneObject* object = SceneObject::Create("Screen");
     const auto screen = object->AddComponent<VR::Vask::FilmScreen>();
     screen->preferredProvider = "Still";
-    app.Step();
+    app.RunFrame();
     StillPlayer& player = *object->GetComponent<StillPlayer>();
     std::vector<std::string>& hosts = VR::Vask::GlobalData::Instance().PlayerWhiteDomains;
     hosts = {"films.test"};
@@ -246,7 +249,7 @@ TEST_F(RegistryTest, AScreensPlayerGetsTheHostsThatAreAllowedWhenItLoads) {
     screen->Load("https://me:secret@evil.test/a.mp4?key=secret");
     hosts.clear();
     EXPECT_EQ(player.loaded, "https://films.test/a.mp4");
-    EXPECT_EQ(log, Lines{"Screen may not play https://evil.test/a.mp4"});
+    EXPECT_EQ(log, Lines{"Screen isn't allowed to play https://evil.test/a.mp4"});
 }
 
 TEST_F(RegistryTest, OneAddressHasSeveralForms) {

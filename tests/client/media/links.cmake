@@ -1,3 +1,3 @@
 target_compile_definitions(${name} PRIVATE FILMS="${CMAKE_SOURCE_DIR}/content/films")
-# The graphics card's tests need the shaders.
+# The tests that draw need the shaders from `content`.
 add_dependencies(${name} device_sdk content)

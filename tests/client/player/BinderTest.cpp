@@ -13,8 +13,8 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// The own player in a space, which was bound half a second ago. `sent` gets what the world would hear, with
-/// the number of the frame.
+/// Fixture with the local player in a space. `sent` gets the movements for the server, each with the number
+/// of its frame.
 class BinderTest : public PlayerTest {
 protected:
     BinderTest() {
@@ -38,18 +38,19 @@ protected:
     }
     ~BinderTest() override { GlobalData::Instance().Me = nullptr; }
 
-    /// Whether the world heard at once where it stands.
+    /// Adds the binder, which sends the local player's movements to the server, and runs half a second.
+    /// Returns whether the position was sent in that time.
     bool Bind(EnumPlatformType platform) {
         binder = PlayerBinderFactory::AddSelfPlayerBinder(rig.Get(), platform);
         Run(30);
-        Take();
+        TakeHeard();
         return !std::exchange(sent, {}).empty();
     }
-    /// At 60 frames a second; counts them.
+    /// Runs frames at 60 per second, and counts them in `frame`.
     void Run(int frames) {
         for (int i = 0; i < frames; ++i) {
             ++frame;
-            app.Step(1 / 60.0);
+            app.RunFrame(1 / 60.0);
         }
     }
     std::vector<int> FramesOfSends() {
@@ -58,9 +59,10 @@ protected:
         sent.clear();
         return frames;
     }
-    /// What the avatar was told, without the topics.
-    Lines Told() {
-        Lines lines = Take();
+    /// Returns the avatar's events since the last call, such as "starts" and "lands". Leaves out posted
+    /// topics, whose names begin with a capital letter.
+    Lines TakeAvatarEvents() {
+        Lines lines = TakeHeard();
         std::erase_if(lines, [](const std::string& line) { return std::isupper(line[0]); });
         return lines;
     }
@@ -84,19 +86,19 @@ TEST_F(BinderTest, SendsTwiceInEachIntervalAndTheLastPlaceAfterTheStop) {
     EXPECT_THAT(FramesOfSends(), IsEmpty()) << "it stands still";
 
     frame = 0;
-    stick->push = {0, 1};
+    joystick->push = {0, 1};
     Run(60);
-    stick->push = {};
+    joystick->push = {};
     Run(30);
     EXPECT_EQ(sent.back().position, rig->Transform().Position());
     EXPECT_THAT(FramesOfSends(), ElementsAre(1, 13, 13, 25, 25, 37, 37, 49, 49, 61));
-    EXPECT_THAT(Told(), ElementsAre("starts", "stops"));
+    EXPECT_THAT(TakeAvatarEvents(), ElementsAre("starts", "stops"));
     EXPECT_NEAR(told, 5, 1e-3f);
 }
 
 TEST_F(BinderTest, JumpsGoOutAtOnceAndEndTheWalkOfAStickLetGo) {
     Bind(EnumPlatformType::PC);
-    stick->push = {0, 1};
+    joystick->push = {0, 1};
     Run(2);
     sent.clear();
     app.bus.Post(Topics::PlayerJump);
@@ -104,24 +106,24 @@ TEST_F(BinderTest, JumpsGoOutAtOnceAndEndTheWalkOfAStickLetGo) {
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0].action, EWalkAction::JumpStart);
     Run(10);
-    stick->push = {};
+    joystick->push = {};
     Run(60);
-    EXPECT_THAT(Told(), ElementsAre("starts", "jumps", "lands", "stops"));
+    EXPECT_THAT(TakeAvatarEvents(), ElementsAre("starts", "jumps", "lands", "stops"));
     EXPECT_EQ(std::count_if(sent.begin(), sent.end(),
                             [](const Sent& one) { return one.action == EWalkAction::JumpStop; }),
               1);
     EXPECT_EQ(avatar->WalkAction(), EWalkAction::None);
 
-    // Held on, it runs on.
-    stick->push = {0, 1};
+    // If the stick is still pushed when the player lands, the player walks on.
+    joystick->push = {0, 1};
     Run(2);
     app.bus.Post(Topics::PlayerJump);
     Run(60);
-    EXPECT_THAT(Told(), ElementsAre("starts", "jumps", "lands", "starts"));
+    EXPECT_THAT(TakeAvatarEvents(), ElementsAre("starts", "jumps", "lands", "starts"));
     app.bus.Post(Topics::PlayerJumpEnd);
-    EXPECT_THAT(Told(), IsEmpty()) << "there was no jump";
+    EXPECT_THAT(TakeAvatarEvents(), IsEmpty()) << "there was no jump";
 
-    // What was about to be sent goes with the binder.
+    // When the binder is removed, it drops the movements that it hasn't sent yet.
     binder->Remove();
     sent.clear();
     Run(30);
@@ -145,7 +147,7 @@ TEST_F(BinderTest, WithAHeadsetPosesGoOutInEvenSteps) {
     EXPECT_THAT(FramesOfSends(), IsEmpty());
     EXPECT_EQ(poses, 1);
 
-    // Each frame's turn alone would be too small.
+    // The player turns so slowly that the turn in a single frame would be too small to send.
     for (int i = 0; i < 60; ++i) {
         rig->Transform().SetEuler({0, 0.05f * static_cast<float>(i + 1), 0});
         Run(1);
@@ -173,7 +175,8 @@ TEST_F(BinderTest, WhoWalksAboutOrTurnsInTheRoomTakesTheRigAlong) {
         EXPECT_NEAR(rig->Transform().Position().x - before.x, way < 0.3f ? 0 : way, 1e-3f);
     }
 
-    // Others see the rig's facing. A look aside isn't a turn.
+    // Other players see the direction of the rig, the object that carries the user's head. The rig only
+    // follows the head when the user turns around, not when they look aside.
     for (const auto& [turn, faces] : {std::pair{25.0f, 0.0f}, {115.0f, 115.0f}, {-100.0f, 260.0f}}) {
         head->SetEuler({20, turn, 0});
         const Vector3 eyes = head->Position(), sight = head->Forward();
@@ -202,7 +205,8 @@ TEST_F(BinderTest, OthersWithAHeadsetStandWhereverTheirHeadsAre) {
     EXPECT_EQ(theirs->HeadAnchor->LocalPosition(), (Vector3{0.2f, 1.6f, 0}));
     EXPECT_EQ(body->root->Position(), (Vector3{0.2f, 0, 0}));
 
-    // It sways a little and stays there: the ground moved once.
+    // The other player sways 3 cm to the side and stays there. `body` must be told about this motion only
+    // once.
     figure->Transform().SetPosition({0.03f, 0, 0});
     Run(1);
     EXPECT_EQ(body->Motion().way, (Vector3{0.03f, 0, 0}));

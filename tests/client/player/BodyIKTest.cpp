@@ -13,8 +13,8 @@ using engine::SceneObject;
 using engine::Transform;
 using engine::Vector3;
 
-/// A body with the measures of a shipped woman, whose eyes are at 1.46 m, and the anchors of somebody who
-/// stands upright with hanging arms.
+/// Fixture with a body that has the proportions of the shipped female body, whose eyes are at a height of
+/// 1.46 m. The anchors for head and hands are those of a user who stands upright with hanging arms.
 class BodyIKTest : public testing::Test {
 protected:
     BodyIKTest() {
@@ -23,7 +23,7 @@ protected:
         body = SceneObject::Create("Body", &avatar->Owner());
         const struct {
             const char *name, *above;
-            Vector3 place;
+            Vector3 position;
         } middle[] = {{"hips", "Body", {0, 0.83f, 0}},
                       {"spine", "hips", {0, 0.1f, -0.008f}},
                       {"chest", "spine", {0, 0.12f, 0}},
@@ -55,24 +55,24 @@ protected:
         Run(1);
     }
 
-    void Add(const std::string& name, const std::string& above, Vector3 place) {
+    void Add(const std::string& name, const std::string& above, Vector3 position) {
         SceneObject* bone =
             SceneObject::Create(name, bones.contains(above) ? &bones[above]->Owner() : body.Get());
-        bone->Transform().SetLocalPosition(place);
+        bone->Transform().SetLocalPosition(position);
         bones[name] = &bone->Transform();
     }
-    Transform* Anchor(Vector3 place) {
+    Transform* Anchor(Vector3 position) {
         SceneObject* anchor = SceneObject::Create("Anchor", &avatar->Owner());
-        anchor->Transform().SetLocalPosition(place);
+        anchor->Transform().SetLocalPosition(position);
         return &anchor->Transform();
     }
     void Run(float seconds) {
-        for (int i = 0; i < seconds * 60; ++i) app.Step(1 / 60.0);
+        for (int i = 0; i < seconds * 60; ++i) app.RunFrame(1 / 60.0);
     }
     Vector3 At(const std::string& bone) { return bones.at(bone)->Position(); }
     Vector3 Eyes() { return (At("left_whole_eye") + At("right_whole_eye")) / 2; }
     Vector3 Palm(const std::string& side) { return Lerp(At(side + "hand"), At(side + "middle_1"), 0.8f); }
-    /// 180 is a straight leg.
+    /// Returns the knee's angle in degrees: 180 for a straight leg.
     float KneeAngle(const std::string& side) {
         const Vector3 knee = At(side + "lower_leg");
         return engine::Angle(At(side + "upper_leg") - knee, At(side + "foot") - knee);
@@ -90,8 +90,8 @@ TEST_F(BodyIKTest, HeadAndHandsAreWhereTheUserHasThemAndTheFeetStandOnTheGround)
     const struct {
         const char* name;
         Vector3 head, headTurn, hand;
-        float handDown;     // degrees
-        float elbow, knee;  // how high at the most, and how straight at the least
+        float handDown;     // how far the hand points down, in degrees
+        float elbow, knee;  // the elbow's maximum height in metres, the knee's minimum angle in degrees
     } cases[] = {{"arms hang", {0, 1.6f, 0}, {}, {0.27f, 0.82f, 0.05f}, 80, 1.15f, 160},
                  {"a hand points forward", {0, 1.6f, 0}, {}, {0.15f, 1.25f, 0.4f}, 0, 1.2f, 160},
                  {"a hand is up", {0, 1.6f, 0}, {}, {0.25f, 1.85f, 0.1f}, -80, 1.7f, 150},
@@ -130,7 +130,7 @@ TEST_F(BodyIKTest, FeetStayUntilTheBodyHasMovedOnAndThenStepOneByOne) {
             const float done = std::min(static_cast<float>(i) / 45, 1.0f);
             avatar->HeadAnchor->SetLocalPosition(from + way * done);
             avatar->HeadAnchor->SetLocalEuler({0, turn * done, 0});
-            app.Step(1 / 60.0);
+            app.RunFrame(1 / 60.0);
             const bool leftUp = At("left_toes").y > 0.045f, rightUp = At("right_toes").y > 0.045f;
             EXPECT_FALSE(leftUp && rightUp);
             stepped |= leftUp || rightUp;
@@ -148,22 +148,23 @@ TEST_F(BodyIKTest, FeetStayUntilTheBodyHasMovedOnAndThenStepOneByOne) {
 TEST_F(BodyIKTest, WhoeverIsCarriedTakesNoStep) {
     const Vector3 apart = At("left_foot") - avatar->Transform().Position();
     for (int i = 0; i < 60; ++i) {
-        const Vector3 way{0.05f, 0, 0}, place = avatar->Transform().Position() + way;
-        avatar->Transform().SetPosition(place);
-        ik->AddPlatformMotion({way, {}, place});
-        app.Step(1 / 60.0);
-        EXPECT_LT(Distance(At("left_foot") - place, apart), 0.05f);
+        const Vector3 way{0.05f, 0, 0}, position = avatar->Transform().Position() + way;
+        avatar->Transform().SetPosition(position);
+        ik->AddPlatformMotion({way, {}, position});
+        app.RunFrame(1 / 60.0);
+        EXPECT_LT(Distance(At("left_foot") - position, apart), 0.05f);
         EXPECT_LT(AnkleHeight("left_"), 0.1f);
     }
 }
 
-/// The world tells of a headset's turns twice a second.
+/// The server reports the turns of other players with a headset only twice a second. So their bodies have to
+/// turn smoothly in between.
 TEST_F(BodyIKTest, OthersTurnWithoutAJump) {
     const auto facing = [this] { return bones["head"]->Rotation() * Vector3::Forward(); };
     Vector3 head = facing(), hand = At("right_hand");
     avatar->Transform().SetEuler({0, 70, 0});
     for (int i = 0; i < 60; ++i) {
-        app.Step(1 / 60.0);
+        app.RunFrame(1 / 60.0);
         const Vector3 headBefore = std::exchange(head, facing()),
                       handBefore = std::exchange(hand, At("right_hand"));
         EXPECT_LT(engine::Angle(headBefore, head), 7);
@@ -171,10 +172,10 @@ TEST_F(BodyIKTest, OthersTurnWithoutAJump) {
     }
     EXPECT_NEAR(facing().x, 0.94f, 0.01f);
 
-    // The own body has no other view than its user.
+    // The local player's body turns at once, since its head must match the user's view.
     avatar->IsSelf = true;
     avatar->Transform().SetEuler({});
-    app.Step(1 / 60.0);
+    app.RunFrame(1 / 60.0);
     EXPECT_NEAR(facing().z, 1, 0.01f);
 }
 

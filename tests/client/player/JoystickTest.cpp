@@ -3,7 +3,7 @@
 
 #include "client/player/Assembly.h"
 #include "client/player/control/FixedJoystick.h"
-#include "client/player/control/JoystickLayouts.h"
+#include "client/player/control/FloatingJoysticks.h"
 #include "engine/assets/Content.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
@@ -17,7 +17,7 @@ using engine::SceneObject;
 using engine::Vector2;
 using engine::ui::PointerData;
 
-/// A joystick of 200 pixels in the middle of the screen.
+/// Fixture for a joystick with a width of 200 pixels, in the middle of the screen.
 class JoystickTest : public testing::Test {
 protected:
     JoystickTest() {
@@ -42,11 +42,11 @@ protected:
                 {"name":"Base","id":"base","components":[{"type":"engine.RectangleTransform","fields":{"sizeDelta":[200,200]}}],
                  "children":[{"name":"Knob","id":"knob","components":[{"type":"engine.RectangleTransform"}]}]}]}]}]})";
         engine::Scenes::Get().Open("Test", engine::JsonData::Parse(scene), engine::SceneMode::Single);
-        app.Step();
+        app.RunFrame();
         object = engine::Scenes::Get().Find("Canvas/Joystick").Get();
         return *object->GetComponent<T>();
     }
-    /// From the middle of the screen, in pixels.
+    /// Returns a finger at this offset from the middle of the screen, in pixels.
     static PointerData At(Vector2 place) {
         PointerData finger;
         finger.position = engine::ui::ScreenSize() * 0.5f + place;
@@ -92,7 +92,7 @@ TEST_F(JoystickTest, IsPaleUntilHeldAndLetsGoWithTheFocus) {
     EXPECT_FALSE(sees("Base/Knob"));
     PointerData finger = At({0, 80});
     stick.OnPointerDown(finger);
-    app.Step();
+    app.RunFrame();
     EXPECT_TRUE(sees("Base/Knob") && sees("Arrow"));
     EXPECT_NEAR(object->Find("Arrow")->Transform().LocalEuler().z, 360 - 26, 0.01f);
 
@@ -100,7 +100,7 @@ TEST_F(JoystickTest, IsPaleUntilHeldAndLetsGoWithTheFocus) {
     EXPECT_EQ(stick.Direction(), Vector2());
     EXPECT_FALSE(sees("Base/Knob") || sees("Arrow"));
     EXPECT_EQ(ups, 1);
-    // The finger may still be there, but it counts only when it comes anew.
+    // After the application has lost the focus, the finger has no effect until it presses the joystick again.
     stick.OnDrag(finger);
     EXPECT_EQ(stick.Direction(), Vector2());
     stick.OnPointerDown(finger);

@@ -21,15 +21,16 @@ using engine::Vector3;
 using Topics = PlayerControlMessages;
 using Lines = std::vector<std::string>;
 
-/// Pushed by the test.
-class Stick : public AbstractJoystick {
+/// Joystick that the test pushes.
+class FakeJoystick : public AbstractJoystick {
 public:
     Vector2 push;
     float Horizontal() const override { return push.x; }
     float Vertical() const override { return push.y; }
 };
 
-/// The own player on a wide floor at 30 frames a second, looked at from behind: forward is north (z).
+/// Fixture with the local player on a wide floor, at 30 frames per second. The camera looks at the player
+/// from behind, so forward is along the z axis.
 class PlayerTest : public testing::Test {
 protected:
     PlayerTest() {
@@ -46,7 +47,7 @@ protected:
         rig->AddComponent<APPFramework::InputSDK::Player>()->hmdTransforms = {&head->Transform()};
         camera = rig->AddComponent<PlayerThirdCamera>();
         walk = rig->AddComponent<PlayerJoystickController>();
-        walk->moveJoystick = stick = rig->AddComponent<Stick>();
+        walk->moveJoystick = joystick = rig->AddComponent<FakeJoystick>();
         avatar = SceneObject::Create("Avatar", rig.Get())->AddComponent<NetworkAvatar>();
         for (const auto& topic : {Topics::UserJoyStickMove, Topics::UserJoyStickStop, Topics::PlayerJumpStart,
                                   Topics::PlayerJumpEnd}) {
@@ -65,26 +66,26 @@ protected:
         return box;
     }
     void Frames(int count) {
-        for (int i = 0; i < count; ++i) app.Step(1 / 30.0);
+        for (int i = 0; i < count; ++i) app.RunFrame(1 / 30.0);
     }
-    /// How far the rig gets in one frame.
+    /// Pushes the joystick for one frame. Returns how far the player has moved.
     Vector3 Step(Vector2 push) {
         const Vector3 before = rig->Transform().Position();
-        stick->push = push;
+        joystick->push = push;
         Frames(1);
-        stick->push = {};
+        joystick->push = {};
         return rig->Transform().Position() - before;
     }
     float Height() const { return rig->Transform().Position().y; }
-    Lines Take() { return std::exchange(heard, {}); }
+    Lines TakeHeard() { return std::exchange(heard, {}); }
 
     engine::Application app;
     Ref<SceneObject> rig;
     Ref<PlayerThirdCamera> camera;
     Ref<PlayerJoystickController> walk;
-    Ref<Stick> stick;
+    Ref<FakeJoystick> joystick;
     Ref<NetworkAvatar> avatar;
-    /// The topics that it posted.
+    /// Names of the topics that the player has posted.
     Lines heard;
 };
 

@@ -13,11 +13,11 @@ constexpr float FullStep = 0.165f;
 
 TEST_F(PlayerTest, GoesWhereTheCameraSeesTheStickPoint) {
     EXPECT_EQ(Step({0.005f, 0.005f}), Vector3());
-    EXPECT_THAT(Take(), IsEmpty());
+    EXPECT_THAT(TakeHeard(), IsEmpty());
     EXPECT_LT(Distance(Step({0.01f, 0}), {FullStep, 0, 0}), 1e-4f);
     EXPECT_NEAR(walk->CurSpeed(), 5, 1e-3f);
     Frames(1);
-    EXPECT_THAT(Take(), ElementsAre("UserJoyStickMove", "UserJoyStickStop"));
+    EXPECT_THAT(TakeHeard(), ElementsAre("UserJoyStickMove", "UserJoyStickStop"));
 
     camera->rotationY = 90;
     Frames(60);
@@ -34,7 +34,7 @@ TEST_F(PlayerTest, TurnsSmoothlyAndLeavesTheCameraInPlace) {
     EXPECT_NEAR(rig->Transform().Euler().y, 270, 3);
     EXPECT_EQ(eye.Forward(), Vector3::Forward());
 
-    // Whoever else turns the rig has the last word.
+    // If other code turns the player, the player keeps that direction.
     rig->Transform().SetEuler({0, 45, 0});
     Frames(60);
     EXPECT_NEAR(rig->Transform().Euler().y, 45, 1e-3f);
@@ -43,31 +43,31 @@ TEST_F(PlayerTest, TurnsSmoothlyAndLeavesTheCameraInPlace) {
 TEST_F(PlayerTest, GlidesAlongWallsAndStopsBeforeThem) {
     const Ref<SceneObject> wall = Box("Wall", {0, 1, 0.6f}, {20, 2, 0.6f});
     EXPECT_EQ(Step({0, 1}), Vector3()) << "head-on";
-    EXPECT_THAT(Take(), IsEmpty());
+    EXPECT_THAT(TakeHeard(), IsEmpty());
     const Vector3 glide = Step({1, 1});
     EXPECT_LT(Distance(glide, {0.0483f, 0, 0}), 1e-3f);
 
     Box("Wall", {0.7f, 1, 0}, {0.5f, 2, 20});
     EXPECT_EQ(Step({1, 1}), Vector3()) << "in a corner";
     wall->Destroy();
-    // Nobody walks off the world.
+    // The player can't walk over the edge of the floor.
     rig->Transform().SetPosition({0, 0, 19.95f});
     EXPECT_EQ(Step({0, 1}), Vector3());
 }
 
 TEST_F(PlayerTest, JumpsAndLandsOnceThereIsGround) {
     app.bus.Post(Topics::PlayerJump);
-    EXPECT_THAT(Take(), IsEmpty()) << "the space may have no floor yet";
+    EXPECT_THAT(TakeHeard(), IsEmpty()) << "the space may have no floor yet";
     app.bus.Post(Topics::ControlPlayerCollider, true);
     Frames(2);
-    Take();
+    TakeHeard();
 
-    Input::Get().SetTracked(engine::TrackedNode::Head, engine::TrackedPose{{0, 1.6f, 0}, {}});
+    Input::Get().SetPose(engine::TrackedNode::Head, engine::TrackedPose{{0, 1.6f, 0}, {}});
     Input::Get().SetKey(KeyCode::Space, true);
     Frames(2);
     Input::Get().SetKey(KeyCode::Space, false);
-    EXPECT_THAT(Take(), IsEmpty()) << "a headset's trigger";
-    Input::Get().SetTracked(engine::TrackedNode::Head, std::nullopt);
+    EXPECT_THAT(TakeHeard(), IsEmpty()) << "a headset's trigger";
+    Input::Get().SetPose(engine::TrackedNode::Head, std::nullopt);
     Frames(1);
 
     Input::Get().SetKey(KeyCode::Space, true);
@@ -80,27 +80,27 @@ TEST_F(PlayerTest, JumpsAndLandsOnceThereIsGround) {
     EXPECT_NEAR(highest, 2.4f, 0.25f);
     EXPECT_NEAR(frames / 30.0f, 0.8f, 0.1f);
     EXPECT_NEAR(Height(), 0, 1e-4f);
-    EXPECT_THAT(Take(), ElementsAre("PlayerJumpStart", "PlayerJumpEnd"));
+    EXPECT_THAT(TakeHeard(), ElementsAre("PlayerJumpStart", "PlayerJumpEnd"));
 
     app.bus.Post(Topics::PlayerJump);
     Frames(10);
     app.bus.Post(Topics::PlayerJump);
-    EXPECT_THAT(Take(), ElementsAre("PlayerJumpStart")) << "not from the air";
+    EXPECT_THAT(TakeHeard(), ElementsAre("PlayerJumpStart")) << "not from the air";
 }
 
 TEST_F(PlayerTest, LongFramesNeitherSinkNorLoseIt) {
     app.bus.Post(Topics::ControlPlayerCollider, true);
     Frames(2);
     for (const double frame : {1 / 3.0, 0.25, 0.2}) {
-        Take();
+        TakeHeard();
         app.bus.Post(Topics::PlayerJump);
         for (double passed = 0; passed < 1.5; passed += frame) {
-            app.Step(frame);
+            app.RunFrame(frame);
             EXPECT_GT(Height(), -0.05f) << "frames of " << frame << " s";
         }
-        EXPECT_THAT(Take(), ElementsAre("PlayerJumpStart", "PlayerJumpEnd"));
+        EXPECT_THAT(TakeHeard(), ElementsAre("PlayerJumpStart", "PlayerJumpEnd"));
     }
-    // Whoever gets off the floor all the same is brought back to it.
+    // A player who gets below the floor is moved back to the last position on the floor.
     Step({1, 0});
     const Vector3 before = rig->Transform().Position();
     app.bus.Post(Topics::PlayerJump);
@@ -133,8 +133,8 @@ TEST_F(PlayerTest, WithoutItsHeadsetAHeadsetProfileWalksWhereTheHeadLooks) {
     EXPECT_LT(Distance(Step({0, 1}), {FullStep, 0, 0}), 1e-3f);
     Frames(60);
     EXPECT_NEAR(head.Euler().y, 90, 0.1f) << "the body turns below it";
-    // A real one leaves walking to its controllers.
-    Input::Get().SetTracked(engine::TrackedNode::Head, engine::TrackedPose{});
+    // With a real headset, the player walks with the controllers, not with this joystick.
+    Input::Get().SetPose(engine::TrackedNode::Head, engine::TrackedPose{});
     EXPECT_EQ(Step({0, 1}), Vector3());
     engine::Settings::Get().profile = "phone";
 }
@@ -152,12 +152,12 @@ TEST_F(PlayerTest, FallsOffEdgesAndClimbsSteps) {
     Step({0, -1});
     EXPECT_NEAR(Height(), 1, 1e-4f);
 
-    // On a level floor nobody lands anew with each step.
+    // Steps on a level floor don't count as landings.
     rig->Transform().SetPosition({5, 0, 5});
     Frames(2);
-    Take();
+    TakeHeard();
     for (int i = 0; i < 5; ++i) Step({0.3f, 1});
-    EXPECT_THAT(Take(), testing::Not(testing::Contains("PlayerJumpEnd")));
+    EXPECT_THAT(TakeHeard(), testing::Not(testing::Contains("PlayerJumpEnd")));
 }
 
 class Field : public engine::Component, public engine::ui::UpdateSelectedHandler {
@@ -168,7 +168,7 @@ public:
 TEST_F(PlayerTest, KeysWalkUnlessSomebodyTypesOrForbidsIt) {
     Input::Get().SetKey(KeyCode('w'), true);
     const auto walks = [this] {
-        Take();
+        TakeHeard();
         Frames(2);
         return testing::Value(heard, testing::Contains("UserJoyStickMove"));
     };
@@ -183,13 +183,13 @@ TEST_F(PlayerTest, KeysWalkUnlessSomebodyTypesOrForbidsIt) {
                                   std::pair{Topics::UIDisablePlayerMove, Topics::UIEnablePlayerMove}}) {
         EXPECT_TRUE(walks());
         app.bus.Post(off);
-        Take();
+        TakeHeard();
         Frames(1);
-        EXPECT_THAT(Take(), ElementsAre("UserJoyStickStop")) << off.name;
+        EXPECT_THAT(TakeHeard(), ElementsAre("UserJoyStickStop")) << off.name;
         EXPECT_FALSE(walks()) << off.name;
         app.bus.Post(on);
     }
-    // Its body goes, and another one comes.
+    // The player can't walk without an avatar, but can again with a new one.
     avatar->Owner().Destroy();
     EXPECT_FALSE(walks());
     SceneObject::Create("Avatar", rig.Get())->AddComponent<NetworkAvatar>();

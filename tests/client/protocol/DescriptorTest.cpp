@@ -20,7 +20,8 @@ namespace {
 
 using Lines = std::vector<std::string>;
 
-/// What one file declares, nested declarations included and map entries left out.
+/// The messages, enums and fields that a protobuf file declares. Includes nested ones, but not the messages
+/// that protobuf generates for map entries.
 struct Declarations {
     explicit Declarations(const FileDescriptor* file) : file(file) {
         for (int i = 0; i < file->message_type_count(); ++i) Add(file->message_type(i));
@@ -56,7 +57,7 @@ struct Declarations {
     std::vector<const FieldDescriptor*> fields;
 };
 
-/// Notes each number that isn't one more than the number before it.
+/// Adds a line to `jumps` for each number that isn't one more than the number before it.
 template <class NumberAt>
 void NoteJumps(Lines& jumps, const std::string& name, int count, int expected, NumberAt numberAt) {
     for (int i = 0; i < count; ++i) {

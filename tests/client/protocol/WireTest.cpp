@@ -26,7 +26,7 @@ MessagePointer Empty(const std::string& type) {
         google::protobuf::MessageFactory::generated_factory()->GetPrototype(descriptor)->New());
 }
 
-/// `fields` in protobuf's text form.
+/// Creates a message of this type from `fields`, which is protobuf text.
 MessagePointer Make(const std::string& type, const std::string& fields) {
     struct Errors : google::protobuf::io::ErrorCollector {
         void AddError(int, int column, const std::string& text) override {
@@ -64,7 +64,7 @@ TEST(Wire, MessagesHaveTheseBytes) {
         const char* fields;
         const char* bytes;
     } cases[] = {
-        // Numbers, negative ones above all.
+        // Numbers, especially negative ones.
         {"QELBase.Proto.GameObject.MsgGameObjectID", "nID: 5 eType: Player", "08 05 10 81 04"},
         {"QELBase.Proto.GameObject.MsgGameObjectID", "nID: 0 eType: Unknown", ""},
         {"QELBase.Proto.GameObject.MsgVarNumber", "i64Val: -1", "08 FF FF FF FF FF FF FF FF FF 01"},
@@ -73,7 +73,7 @@ TEST(Wire, MessagesHaveTheseBytes) {
         {"QELBase.Proto.SCMsgNearbyHotUpd", "nXIDx: -1 nZIDx: -2", "18 01 20 03"},
         {"QELBase.Proto.SCMsgLeftUsrCountUpd", "nLeftUsrBefore: 300", "08 AC 02"},
         {"QELBase.Proto.ChatMessage", "read: true", "80 01 01"},
-        // Optional fields are written although they hold nothing.
+        // Optional fields are written even if their value is empty or 0.
         {"QELBase.Proto.GameObject.MsgGameObjectBase", "strName: '' nIncSrcVersion: 0", "12 00 28 00"},
         {"QELBase.Proto.GameObject.MsgGameMapObject", "eAction: WalkAction_None", "38 00"},
         {"QELBase.Proto.GameObject.MsgChar", "bVoiceMix: false bHasClientFunctions: false", "28 00"},
@@ -85,7 +85,7 @@ TEST(Wire, MessagesHaveTheseBytes) {
         {"QELBase.Proto.SCMsgItemChangeUpd", "business_id: ''", "22 00"},
         {"QELBase.Proto.BizObject.QELChatRecord", "lastMsg {}", "1A 00"},
         {"Vask.GameObject.MsgTaskDoing", "bNew: false", "20 00"},
-        // A member of a oneof too.
+        // Members of a oneof are also written if they are 0.
         {"QELBase.Proto.GameObject.MsgCacheVarPoolNew.V", "attr: 0 i: 0", "08 00 10 00"},
         // Lists and maps.
         {"QELBase.Proto.SCMsgRoleOnOrOffLineUpd", "arr_online_roleid: [0, 7]", "0A 02 00 07"},
@@ -95,7 +95,7 @@ TEST(Wire, MessagesHaveTheseBytes) {
          "             value { bToOwnerClient: true anyVar { eType: Number byVal: '\\010\\003' } } }",
          "12 25 0A 17 75 73 65 72 2E 66 6F 72 62 69 64 63 68 61 74 2E 63 75 72 5F 63 6E 74 "
          "12 0A 08 01 22 06 08 01 1A 02 08 03"},
-        // Two pushes with the same fields in another order.
+        // Two messages with the same fields in a different order.
         {"QELBase.Proto.SCMsgPhoneHungUpUpd", "msgHungUpObjID { nID: 5 } roomName: 'r'",
          "0A 02 08 05 12 01 72"},
         {"QELBase.Proto.SCMsgPhoneAbortUpd", "msgAbortUpObjID { nID: 5 } roomName: 'r'",

@@ -8,7 +8,8 @@ namespace {
 
 using engine::JsonData;
 
-/// What is saved of a description; empty when it's refused.
+/// Parses a scene's description and returns what would be saved, or an empty string if the description is
+/// refused.
 std::string Saved(const std::string& text) {
     SCSceneModel scene;
     try {
@@ -63,7 +64,7 @@ TEST(SceneDescription, OneWrongValueRefusesTheWhole) {
           WithComponent(R"(,"properties":[{"type":"transform","position":)" + Place + "}]"),
           WithComponent(R"(,"assets":{"type":"addressables","key":"k"})")})
         EXPECT_EQ(Saved(text), "") << text;
-    // What a script holds may be of no use.
+    // Scripts may set values of the wrong type. Serialize() throws if it can't convert a value.
     using Param = SCScriptParamModel;
     EXPECT_EQ(Param(Param::ParamType::Int, "v", std::string("5")).Serialize().At("var_value").AsInt(), 5);
     for (const auto& param :

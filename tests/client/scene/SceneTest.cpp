@@ -5,13 +5,13 @@
 #include "client/core/session/NetworkManager.h"
 #include "client/scene/Assembly.h"
 #include "client/scene/SCLauncher.h"
-#include "client/scene/registry/Places.h"
+#include "client/scene/registry/Paths.h"
 #include "client/scene/registry/SCComponentLocalStorage.h"
 #include "engine/net/HttpRequest.h"
 #include "engine/script/ScriptModule.h"
 #include "tests/client/entrance/login/LoginTest.h"
 
-// The market's components, from the local server into a small scene.
+// Tests that load published components, such as a market stall, from the local server into a small scene.
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 namespace {
@@ -30,7 +30,7 @@ class SceneTest : public Login::LoginTest {
 protected:
     SceneTest()
         : LoginTest("phone", Login::LoginServices(),
-                    {.contentFolder = BUILD_FOLDER "/content", .answers = Answers()}) {
+                    {.contentFolder = BUILD_FOLDER "/content", .answersFolder = Answers()}) {
         RegisterSceneTypes();
         APPFramework::ServiceManager::RegisterServiceByAssembly(SceneServices());
         static const engine::ScriptModule& scripts = engine::ScriptModule::Load(
@@ -43,7 +43,8 @@ protected:
     }
     ~SceneTest() override { service->UnLoadScene(); }
 
-    /// Components with what is special about them.
+    /// Publishes these components on the server. Each pair is a component's id and its further members as
+    /// JSON.
     static void Publish(const std::vector<std::pair<std::string, std::string>>& components) {
         Lines list;
         for (const auto& [id, facts] : components)
@@ -65,21 +66,21 @@ protected:
                              R"({"var_name":"title","var_type":"string","var_value":")" +
                              title + R"("},{"var_name":"gone","var_type":"int","var_value":1}]})");
     }
-    /// How it ended.
+    /// Loads a scene from its description. Returns the code with which the loading has ended.
     int32_t Load(const std::string& description) {
         service->UnLoadScene();
         service->SetHttpDelegate(&SCHttpProxy::Http);
         ended.clear();
         service->LoadScene(description);
         EXPECT_TRUE(Until([&] { return !ended.empty(); }));
-        app->Step();
+        app->RunFrame();
         EXPECT_EQ(ended.size(), 1u);
         return ended.empty() ? 1 : ended.front();
     }
     int32_t LoadComponents(const Lines& components) {
         return Load(R"({"components":[)" + engine::Join(components, ",") + "]}");
     }
-    /// Where each component stands and what its board says.
+    /// Returns a line for each component: its name, its x position, and the text on its board if it has one.
     Lines Seen() const {
         Lines lines;
         const SceneObject& root = *service->GetComponentsRoot();
@@ -92,9 +93,9 @@ protected:
         std::ranges::sort(lines);
         return lines;
     }
-    /// Waits for the answer to an order.
+    /// Calls `order` with a callback. Returns the code that the callback gets.
     template <typename Order>
-    int32_t Answer(const Order& order) {
+    int32_t AwaitAnswer(const Order& order) {
         std::optional<int32_t> answer;
         order([&](int32_t code, SceneObject*) { answer = code; });
         EXPECT_TRUE(Until([&] { return answer.has_value(); }));
@@ -111,8 +112,8 @@ TEST_F(SceneTest, CanBeEditedAndSavedWhilePeopleStandThere) {
     const std::string stall = service->GetComponentInstanceID("of market-stall");
     EXPECT_EQ(service->GetComponentID(stall), "market-stall");
     const engine::ScriptType* cinema = engine::ScriptModule::FindTypeAnywhere("Market.Cinema");
-    EXPECT_EQ(cinema->Marks().Find<SCComponentClassAttribute>()->ComponentType, SCComponentType::Video);
-    EXPECT_EQ(cinema->FindMember("title")->marks.Find<SCComponentParamAttribute>()->ParamType,
+    EXPECT_EQ(cinema->Annotations().Find<SCComponentClassAttribute>()->ComponentType, SCComponentType::Video);
+    EXPECT_EQ(cinema->FindMember("title")->annotations.Find<SCComponentParamAttribute>()->ParamType,
               SCParamType::Text);
 
     std::vector<float> progress;
@@ -124,12 +125,12 @@ TEST_F(SceneTest, CanBeEditedAndSavedWhilePeopleStandThere) {
     EXPECT_TRUE(Until([&] { return downloaded.has_value(); }));
     EXPECT_EQ(downloaded, 0);
     EXPECT_EQ(progress.back(), 1);
-    EXPECT_EQ(Answer([&](auto answer) {
+    EXPECT_EQ(AwaitAnswer([&](auto answer) {
                   service->AddComponent("market-stall", SCTransform({5, 0, 0}, {}, engine::Vector3::One()),
                                         std::make_shared<SCExtraInfo>(SCExtraInfo{3, 4}), answer);
               }),
               0);
-    EXPECT_EQ(Answer([&](auto answer) { service->AddComponent("nothing", nullptr, answer); }), -1);
+    EXPECT_EQ(AwaitAnswer([&](auto answer) { service->AddComponent("nothing", nullptr, answer); }), -1);
     const std::string added = service->GetComponentInstanceIDS().back();
     EXPECT_EQ(service->GetComponentItemType(added)->SubType, 4);
 
@@ -138,7 +139,7 @@ TEST_F(SceneTest, CanBeEditedAndSavedWhilePeopleStandThere) {
         std::make_shared<SCTransform>(engine::Vector3{-3, 0, 0}, engine::Vector3{}, engine::Vector3::One()));
     service->UpdateComponentTransform(stall, nullptr);
     const auto write = [&](const std::string& instance, const std::string& name, const SCValue& value) {
-        return Answer([&](auto answer) {
+        return AwaitAnswer([&](auto answer) {
             service->UpdateComponentScriptValue(instance, "market.stall", name, value, answer);
         });
     };
@@ -149,17 +150,18 @@ TEST_F(SceneTest, CanBeEditedAndSavedWhilePeopleStandThere) {
               "Books");
 
     const std::string lantern = service->GetComponentInstanceID("of market-lantern");
-    EXPECT_EQ(
-        Answer([&](auto answer) { service->AddComponentScript(lantern, "Market.Sway", "", {}, answer); }), 0);
+    EXPECT_EQ(AwaitAnswer(
+                  [&](auto answer) { service->AddComponentScript(lantern, "Market.Sway", "", {}, answer); }),
+              0);
     EXPECT_TRUE(service->IsComponentScriptExist(lantern, "market.sway"));
     for (const bool another : {true, false}) {
         service->DeleteComponentScript(lantern, "Market.Sway");
         EXPECT_EQ(service->IsComponentScriptExist(lantern, "market.sway"), another) << "its own came first";
     }
     service->GetComponent(lantern)->HostGo()->Destroy();
-    EXPECT_EQ(
-        Answer([&](auto answer) { service->AddComponentScript(lantern, "Market.Sway", "", {}, answer); }),
-        -1);
+    EXPECT_EQ(AwaitAnswer(
+                  [&](auto answer) { service->AddComponentScript(lantern, "Market.Sway", "", {}, answer); }),
+              -1);
     service->DeleteComponent(lantern);
     const Lines seen = Seen();
     EXPECT_THAT(seen, ElementsAre("Stall -3 Books", "Stall 5 Bread"));
@@ -204,7 +206,8 @@ TEST_F(SceneTest, WhatCantBeHadIsLeftOutAndTheRestStands) {
     EXPECT_EQ(LoadComponents({here, Component("market-lantern")}), 0);
     EXPECT_EQ(Seen().size(), 2u);
 
-    // One that comes late keeps no other waiting, and still comes; a damaged catalog is fetched anew.
+    // A component that loads slowly doesn't delay the others, and is added afterwards. A damaged catalog is
+    // downloaded again.
     engine::files::Write(catalog, engine::files::Read(catalog).substr(0, 50));
     server.AddFault("/components/market-lantern/*", {.times = 1, .late = std::chrono::seconds(1)});
     service->UnLoadScene();
@@ -217,21 +220,22 @@ TEST_F(SceneTest, WhatCantBeHadIsLeftOutAndTheRestStands) {
     EXPECT_THAT(ended, ElementsAre(0));
     EXPECT_EQ(Seen().size(), 2u);
 
-    // What lies here stands without its configuration, also when that never comes.
+    // A component that is on this device is placed even if its configuration can't be downloaded.
     for (const outside::Fault& fault : {outside::Fault{.status = 503}, outside::Fault{.silent = true}}) {
         server.AddFault("/components/market-lantern/*", fault);
         EXPECT_EQ(LoadComponents({here, Component("market-lantern")}), 0);
         EXPECT_EQ(Seen().size(), 2u);
         server.ClearFaults();
     }
-    // Nor does its catalog have to come when the same version is published at another address.
+    // If the same version is published at another address, the component is placed even if the catalog there
+    // can't be downloaded.
     SCComponentLocalStorage::Instance().Add({"market-lantern", "https://elsewhere", false});
     server.AddFault("/components/market-lantern/*", {.status = 503});
     EXPECT_EQ(LoadComponents({here, Component("market-lantern")}), 0);
     EXPECT_EQ(Seen().size(), 2u);
     server.ClearFaults();
 
-    // Left while it still loads.
+    // Leave the scene while it's still loading.
     service->LoadScene(R"({"components":[)" + here + "]}");
     service->UnLoadScene();
     Run(1);
@@ -242,19 +246,19 @@ TEST_F(SceneTest, WhatCantBeHadIsLeftOutAndTheRestStands) {
 TEST_F(SceneTest, EveryOrderIsAnswered) {
     Publish({{"market-stall", ""}, {"a/b", ""}});
     ASSERT_EQ(Load("{}"), 0);
-    EXPECT_EQ(Answer([&](auto answer) { service->AddComponent("a/b", nullptr, answer); }), -1);
-    EXPECT_EQ(Answer([&](auto answer) {
+    EXPECT_EQ(AwaitAnswer([&](auto answer) { service->AddComponent("a/b", nullptr, answer); }), -1);
+    EXPECT_EQ(AwaitAnswer([&](auto answer) {
                   service->AddComponent(SCComponentModel::ComponentType::General, "market-stall", {}, nullptr,
                                         nullptr, answer);
               }),
               -1);
     service->GetComponentsRoot()->Destroy();
-    EXPECT_EQ(Answer([&](auto answer) { service->AddComponent("market-stall", nullptr, answer); }), -1);
+    EXPECT_EQ(AwaitAnswer([&](auto answer) { service->AddComponent("market-stall", nullptr, answer); }), -1);
     ASSERT_EQ(Load("{}"), 0);
     std::optional<int32_t> downloaded;
     service->DownloadComponent("a/b", [&](int32_t code, float) { downloaded = code; });
     EXPECT_TRUE(Until([&] { return downloaded == -1; }));
-    EXPECT_EQ(Answer([&](auto answer) {
+    EXPECT_EQ(AwaitAnswer([&](auto answer) {
                   service->AddComponent(SCComponentModel::ComponentType::General, "market-stall", {},
                                         std::make_shared<SCAssetModel>(SCAssetModel::AssetType::Addressable,
                                                                        "Market/Stall.prefab", ""),
@@ -282,7 +286,8 @@ TEST_F(SceneTest, EachEntryBuildsWhatTheServerSays) {
     const auto enter = [&](uint64_t copy) {
         posts.clear();
         MetaCore::GlobalData::SendCoreEvent("EnterSpace", {}, true);
-        // The number of the first one comes late.
+        // A space can have several copies. At the first entry, the id of the copy that the user is in arrives
+        // only after the event "EnterSpace".
         Run(0.1);
         session.CurSpaceCopyId = copy;
         Until([&] { return !posts.empty(); });

@@ -7,7 +7,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// A view that opens itself again when it is closed, or another one, unless that goes on for ever.
+/// Opens its view again when the view is closed, or opens `other` instead. Gives up at the tenth time.
 class Stubborn : public engine::Component {
 public:
     void OnDisabled() override {
@@ -26,7 +26,7 @@ protected:
 };
 
 TEST_F(StackTest, AWindowHidesTheOneBelowUnlessThatOneDefendsItself) {
-    BaseUI &a = View("A"), &b = View("B"), &c = View("C");
+    BaseUI &a = CreateView("A"), &b = CreateView("B"), &c = CreateView("C");
     b.windowConf.defend = 1;
     Open(a);
     Open(b);
@@ -48,7 +48,7 @@ TEST_F(StackTest, AWindowHidesTheOneBelowUnlessThatOneDefendsItself) {
 
 TEST_F(StackTest, HigherWindowsDrawOverLowerOnesAndLaterOverEarlier) {
     for (const auto& [name, layer] : {std::pair("five", 5), {"one", 1}, {"three", 3}, {"other one", 1}}) {
-        BaseUI& view = View(name);
+        BaseUI& view = CreateView(name);
         view.windowConf = {.layer = layer, .defend = 1};
         Open(view);
     }
@@ -57,7 +57,7 @@ TEST_F(StackTest, HigherWindowsDrawOverLowerOnesAndLaterOverEarlier) {
 
 TEST_F(StackTest, TheBackdropIsThereWhileTheTopWindowWantsIt) {
     const auto backdrop = Layer("Windows").GetComponent<engine::ui::Image>();
-    BaseUI &a = View("A"), &b = View("B");
+    BaseUI &a = CreateView("A"), &b = CreateView("B");
     b.hasModel = false;
     EXPECT_FALSE(backdrop->Enabled());
     Open(a);
@@ -72,20 +72,22 @@ TEST_F(StackTest, TheBackdropIsThereWhileTheTopWindowWantsIt) {
 TEST_F(StackTest, WhoeverDestroysAViewLeavesTheOthersInOrder) {
     for (const auto& [mode, layer] :
          {std::pair(UIMode::Window, "Windows"), {UIMode::Suspension, "Suspensions"}}) {
-        BaseUI &a = View("A", mode), &b = View("B", mode), &c = View("C", mode), &d = View("D", mode);
+        BaseUI &a = CreateView("A", mode), &b = CreateView("B", mode), &c = CreateView("C", mode),
+               &d = CreateView("D", mode);
         for (BaseUI* view : {&a, &b, &c, &d}) Open(*view);
         d.Owner().Destroy();
         c.Owner().Destroy();
         Close(b);
         EXPECT_THAT(Shown(layer), ElementsAre("A"));
-        Open(View("E", mode));
+        Open(CreateView("E", mode));
         EXPECT_THAT(Shown(layer), ElementsAre("E"));
     }
     EXPECT_THAT(log, IsEmpty());
 }
 
 TEST_F(StackTest, GoingBackFromTheCurrentPanelOpensTheOneBefore) {
-    BaseUI &a = View("A", UIMode::Panel), &b = View("B", UIMode::Panel), &c = View("C", UIMode::Panel);
+    BaseUI &a = CreateView("A", UIMode::Panel), &b = CreateView("B", UIMode::Panel),
+           &c = CreateView("C", UIMode::Panel);
     for (BaseUI* view : {&a, &b, &c}) Open(*view);
     EXPECT_THAT(Shown("Panels"), ElementsAre("A", "B", "C"));
     a.Owner().SetActive(false);
@@ -95,15 +97,15 @@ TEST_F(StackTest, GoingBackFromTheCurrentPanelOpensTheOneBefore) {
     Close(c);
     EXPECT_THAT(Shown("Panels"), ElementsAre("B"));
 
-    Open(View("D", UIMode::Panel));
+    Open(CreateView("D", UIMode::Panel));
     Layer("Panels").Find("B")->Destroy();
     Layer("Panels").Find("D")->Destroy();
     EXPECT_EQ(Root().GetUIPanelCount(), 0u);
 }
 
 TEST_F(StackTest, OnlyTheTopFloatingViewIsSeen) {
-    BaseUI &a = View("A", UIMode::Suspension), &b = View("B", UIMode::Suspension),
-           &c = View("C", UIMode::Suspension);
+    BaseUI &a = CreateView("A", UIMode::Suspension), &b = CreateView("B", UIMode::Suspension),
+           &c = CreateView("C", UIMode::Suspension);
     for (BaseUI* view : {&a, &b, &c}) Open(*view);
     Close(b);
     EXPECT_THAT(Shown("Suspensions"), ElementsAre("C"));
@@ -114,14 +116,14 @@ TEST_F(StackTest, OnlyTheTopFloatingViewIsSeen) {
 TEST_F(StackTest, WhatOpensAgainWhileAllAreClosedStays) {
     std::vector<Stubborn*> views;
     for (const UIMode mode : {UIMode::Window, UIMode::Panel, UIMode::Suspension}) {
-        BaseUI& view = View("A", mode);
+        BaseUI& view = CreateView("A", mode);
         Open(view);
         views.push_back(view.Owner().AddComponent<Stubborn>().Get());
     }
     Root().CloseAllUI();
     for (const Stubborn* view : views) EXPECT_EQ(view->closed, 1);
 
-    BaseUI &below = View("Below"), &top = View("Top");
+    BaseUI &below = CreateView("Below"), &top = CreateView("Top");
     Open(below);
     Open(top);
     top.Owner().AddComponent<Stubborn>()->other = &below.Owner();

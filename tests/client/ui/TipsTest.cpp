@@ -11,7 +11,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// Says something when it goes.
+/// Shows a tip when it's destroyed.
 class Farewell : public engine::Component {
 public:
     void OnDestroyed() override { Tips::ShowTips("The call is over"); }
@@ -21,7 +21,7 @@ public:
 
 class TipsTest : public UiTest {
 protected:
-    /// The texts that are up, from the bottom of the screen up. Fails for two that touch.
+    /// Returns the texts of all toasts, from the bottom of the screen to the top. Fails if two toasts touch.
     static Lines Texts() {
         std::map<float, std::pair<std::string, float>> toasts;
         for (const Tips* toast : Layer("Tips").GetComponentsBelow<Tips>()) {
@@ -39,7 +39,7 @@ protected:
         return texts;
     }
     void WaitFor(size_t count) {
-        ASSERT_TRUE(app->StepUntil([&] { return Layer("Tips").ChildCount() == count; }));
+        ASSERT_TRUE(app->RunUntil([&] { return Layer("Tips").ChildCount() == count; }));
     }
 };
 
@@ -63,7 +63,8 @@ TEST_F(TipsTest, WhoeverSaysSomethingAtTheEndHarmsNobody) {
     WaitFor(1);
     SceneObject* call = SceneObject::Create("Call");
     call->AddComponent<Farewell>();
-    // Behind the root of all views.
+    // SurviveSceneLoads() moves the object behind the UI root. So the object is destroyed after the UI root,
+    // when its tip can't be shown any more.
     call->SurviveSceneLoads();
     app.reset();
     EXPECT_THAT(log, IsEmpty());
@@ -85,7 +86,7 @@ TEST_F(TipsTest, QueuedTipsComeOutOneAfterTheOther) {
     Run(1.2);
     EXPECT_THAT(shown, ElementsAre("a", "b", "d", "e"));
 
-    // Somebody rings a thousand times.
+    // Another user rings a thousand times. The last tip must still be shown soon.
     for (int i = 0; i < 1000; ++i) queue.Enqueue(tip("rings"));
     queue.Enqueue(tip("last"));
     Run(6);
@@ -103,7 +104,7 @@ TEST_F(TipsTest, AKeyIsFilledInAndNoLackOfArgumentsStopsTheQueue) {
 TEST_F(TipsTest, AMessageInAHeadsetStaysUntilItsButtonIsPressed) {
     TipsManager::Instance().ShowVRTips("Wear the strap");
     const auto find = [] { return engine::Scenes::Get().Find("MessageTipsPanel"); };
-    ASSERT_TRUE(app->StepUntil([&] { return find() != nullptr; }));
+    ASSERT_TRUE(app->RunUntil([&] { return find() != nullptr; }));
     EXPECT_EQ(find()->Child(0).GetComponentBelow<engine::ui::Label>()->Text(), "Wear the strap");
     Run(5);
     find()->Child(1).GetComponent<engine::ui::Button>()->Press();

@@ -11,7 +11,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-/// With two views of its own in a catalog beside the shipped one.
+/// Fixture with the templates of two views, in a catalog beside the shipped one.
 class PathTest : public UiTest {
 protected:
     PathTest() {
@@ -28,7 +28,7 @@ protected:
             entry["url"] = name + ".json";
         }
         engine::files::Write(root + "/catalog.json", catalog.Write());
-        engine::Catalog::Shared().LoadCatalog(root + "/catalog.json")->Wait();
+        engine::Catalog::OfSpace().LoadCatalog(root + "/catalog.json")->Wait();
     }
     void Request(const std::string& path) {
         Root().OpenWindow(path, [this](engine::Maybe<BaseUI> view) {
@@ -36,7 +36,7 @@ protected:
         });
     }
     void WaitFor(size_t windows) {
-        ASSERT_TRUE(app->StepUntil([&] { return Root().GetUIWindowCount() == windows; }));
+        ASSERT_TRUE(app->RunUntil([&] { return Root().GetUIWindowCount() == windows; }));
     }
 
     Lines opened;
@@ -69,9 +69,9 @@ TEST_F(PathTest, AMissingTemplateAndAForgottenRequestLeaveTheNextWindowAlone) {
     Root().CloseWindowAndDestroy("A.prefab");
     Request("B.prefab");
     WaitFor(1);
-    for (int i = 0; i < 5; ++i) app->Step();
+    for (int i = 0; i < 5; ++i) app->RunFrame();
     EXPECT_THAT(opened, testing::UnorderedElementsAre("none", "none", "B")) << "nobody waits for ever";
-    EXPECT_THAT(log, ElementsAre(HasSubstr("mobile/Nowhere.prefab can't be shown")));
+    EXPECT_THAT(log, ElementsAre(HasSubstr("Can't load the template mobile/Nowhere.prefab")));
 
     Request("A.prefab");
     Request("Nowhere.prefab");
@@ -104,7 +104,7 @@ TEST_F(UiTest, EventsTellOfViewsAndTheRootSurvivesScenes) {
     Lines heard;
     Root().OnOpenUI += [&](BaseUI& view) { heard.push_back("open " + view.Owner().Name()); };
     Root().OnCloseUI += [&](BaseUI& view) { heard.push_back("close " + view.Owner().Name()); };
-    BaseUI &tip = View("Tip", UIMode::Tips), &panel = View("Panel", UIMode::Panel);
+    BaseUI &tip = CreateView("Tip", UIMode::Tips), &panel = CreateView("Panel", UIMode::Panel);
     Root().Open(tip);
     Root().Open(&panel.Owner());
     Root().Close(tip);
@@ -114,7 +114,7 @@ TEST_F(UiTest, EventsTellOfViewsAndTheRootSurvivesScenes) {
     EXPECT_THAT(log, ElementsAre(HasSubstr("@UICanvas Close , go is null!")));
 
     engine::Scenes::Get().Open("Next", engine::JsonData::Object(), engine::SceneMode::Single);
-    app->Step();
+    app->RunFrame();
     EXPECT_THAT(Shown("Panels"), ElementsAre("Panel"));
 }
 
@@ -124,13 +124,12 @@ class HeadsetTest : public UiTest {
 protected:
     HeadsetTest() : UiTest("headset") {}
 
-    /// Degrees: down, and to the right.
+    /// Sets the head's position, and how far it's turned down and to the right, in degrees.
     void Look(Vector3 eyes, float down, float right) {
-        engine::Input::Get().SetTracked(
-            engine::TrackedNode::Head,
-            engine::TrackedPose{eyes, engine::Quaternion::Euler({down, right, 0})});
-        app->Step();
-        app->Step();
+        engine::Input::Get().SetPose(engine::TrackedNode::Head,
+                                     engine::TrackedPose{eyes, engine::Quaternion::Euler({down, right, 0})});
+        app->RunFrame();
+        app->RunFrame();
     }
     static std::string Place() {
         const auto round = [](float value) { return std::round(value * 100) / 100 + 0.0f; };
@@ -139,7 +138,7 @@ protected:
                               round(to.x), round(to.y), round(to.z));
     }
     static BaseUI& Open(VRUILocationType type, const std::string& name = "Window") {
-        BaseUI& view = View(name);
+        BaseUI& view = CreateView(name);
         view.VRUiLocationType = type;
         Root().Open(view);
         return view;
@@ -182,7 +181,7 @@ TEST_F(HeadsetTest, ToastsOpenBeforeTheEyesOfWhoeverHasSteppedUpToAWindow) {
     Open(VRUILocationType::Location2Dof);
     const Vector3 eyes{0, 1.6f, 1};
     Look(eyes, 0, 20);
-    Root().Open(View("Toast", UIMode::Tips));
+    Root().Open(CreateView("Toast", UIMode::Tips));
     EXPECT_EQ(Place(), "0 1.6 3 to 0 0 1");
     const Vector3 way = Layer("Tips").Transform().Position() - eyes,
                   wanted = engine::Quaternion::Euler({0, 20, 0}) * Vector3::Forward() * 1.8f;
@@ -195,15 +194,15 @@ TEST_F(HeadsetTest, TheMousePressesThemThere) {
     box->AddComponent<engine::ui::Image>();
     int pressed = 0;
     box->AddComponent<engine::ui::Button>()->onClick += [&] { ++pressed; };
-    app->Step();
+    app->RunFrame();
 
     engine::Input& input = engine::Input::Get();
     input.MoveMouse(engine::ui::WorldToScreen(engine::Camera::Main(), box->Transform().Position()));
-    app->Step();
-    input.Press();
-    app->Step();
-    input.Release();
-    app->Step();
+    app->RunFrame();
+    input.PressButton();
+    app->RunFrame();
+    input.ReleaseButton();
+    app->RunFrame();
     EXPECT_EQ(pressed, 1);
 }
 
@@ -216,8 +215,8 @@ TEST_F(HeadsetTest, TheSelectButtonClicksOnWhateverItPointsAt) {
     for (const bool inside : {false, true}) {
         view.isPointerInside = inside;
         for (const bool down : {true, false}) {
-            input.SetNamed("SelectRight", down);
-            app->Step();
+            input.SetNamedButton("SelectRight", down);
+            app->RunFrame();
         }
     }
     EXPECT_EQ(clicks, 1);

@@ -26,7 +26,8 @@ using Protocol::UIMode;
 using Protocol::VRUILocationType;
 using Lines = std::vector<std::string>;
 
-/// The shipped boot scene with its UI root and its rig, without the client's start-up.
+/// Fixture with the shipped boot scene, which has the UI root, and the rig with the user's head and hands.
+/// Leaves out the client's start-up and the root of the entry windows.
 class UiTest : public engine::test::OwnFolders {
 protected:
     explicit UiTest(const std::string& profile = "phone") {
@@ -50,15 +51,16 @@ protected:
         RegisterUiTypes();
         OpenBoot(engine::SceneMode::Single,
                  [](const std::string& name) { return name != "Client" && name != "VaskUI"; });
-        app->Step();
+        app->RunFrame();
         log.clear();
     }
 
-    /// The root of the entry windows, which needs their types.
+    /// Opens the root of the entry windows, which open before the user enters the first space. Register the
+    /// types of these windows first.
     static void OpenEntryRoot() {
         OpenBoot(engine::SceneMode::Additive, [](const std::string& name) { return name == "VaskUI"; });
     }
-    /// What is wanted of the shipped boot scene.
+    /// Opens the shipped boot scene, but only the root objects for whose names `wanted` returns true.
     static void OpenBoot(engine::SceneMode mode, bool (*wanted)(const std::string& name)) {
         const std::string file = engine::Settings::Get().content + "/scenes/Boot.json";
         const auto boot = engine::JsonData::Parse(engine::files::Read(file));
@@ -71,10 +73,11 @@ protected:
 
     void Run(double seconds) {
         const double end = app->clock.Time() + seconds;
-        while (app->clock.Time() < end) app->Step();
+        while (app->clock.Time() < end) app->RunFrame();
     }
 
-    /// `heard` gets a line for each message to these topics, with a flag as 1 or 0.
+    /// Subscribes to these topics. `heard` gets a line for each message: the topic and, if the message is a
+    /// bool, 1 or 0.
     void Hear(std::initializer_list<const char*> topics, Lines& heard) {
         const auto write = [&heard](const engine::Message& message) {
             const bool* flag = message.payload.Get<bool>();
@@ -85,7 +88,7 @@ protected:
 
     static UIManager& Root() { return *UIManager::Instance(); }
     static SceneObject& Layer(const std::string& name) { return *Root().Owner().Find(name); }
-    /// What can be seen on a layer, from the back to the front.
+    /// Returns the names of the visible views on a layer, from the back to the front.
     static Lines Shown(const std::string& layer) {
         Lines names;
         for (size_t i = 0; i < Layer(layer).ChildCount(); ++i) {
@@ -94,7 +97,7 @@ protected:
         }
         return names;
     }
-    static BaseUI& View(const std::string& name, UIMode mode = UIMode::Window) {
+    static BaseUI& CreateView(const std::string& name, UIMode mode = UIMode::Window) {
         SceneObject* object = SceneObject::Create(name, nullptr, true);
         BaseUI& view = *object->AddComponent<BaseUI>();
         view.uiMode = mode;

@@ -23,8 +23,8 @@ TEST(GrowVinesScript, EachChangeLetsThemGrowOrShrink) {
     vines->timeToGrow = 1;
     arch->SetActive(true);
     const auto grown = [&](double seconds) {
-        for (double time = 0; time < seconds; time += 0.01) app.Step(0.01);
-        return mesh->OwnMaterial()->Float("Grow_");
+        for (double time = 0; time < seconds; time += 0.01) app.RunFrame(0.01);
+        return mesh->OwnMaterial()->FloatOrDefault("Grow_");
     };
     EXPECT_FLOAT_EQ(grown(1), 0.2f);
     vines->isStartGrow = true;
@@ -41,7 +41,7 @@ TEST(GrowVinesScript, EachChangeLetsThemGrowOrShrink) {
     for (const size_t vine : {0, 2}) mesh->OwnMaterials()[vine]->SetFloat("Grow_", 1);
     vines->isStartGrow = true;
     EXPECT_EQ(grown(1), 1);
-    EXPECT_EQ(mesh->OwnMaterials()[2]->Float("Grow_"), 1) << "the first one was done at once";
+    EXPECT_EQ(mesh->OwnMaterials()[2]->FloatOrDefault("Grow_"), 1) << "the first one was done at once";
 }
 
 TEST(ChairLayer, ABoxTellsUsableChairsFromOthers) {

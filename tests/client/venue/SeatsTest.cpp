@@ -14,7 +14,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Two regions: ten seats and five.
+/// Fixture with the seats of a stand. They are in two regions, with ten and five seats.
 struct Stand : testing::Test {
     Stand() {
         std::vector<stSeat> seats(15);
@@ -25,14 +25,13 @@ struct Stand : testing::Test {
             seats[i].posEx = {0, 0, 1};
         }
         stand.SetSeats(seats);
-        for (const int32_t seat : stand.Deck()) {
+        for (const int32_t seat : stand.ShuffledSeats()) {
             people.emplace_back().seatId = seat;
             poses.emplace_back();
         }
     }
 
-    /// Everybody takes the next step. Answers how many are in each state: gone, coming, sitting, clapping,
-    /// going.
+    /// Updates all people once. Returns how many of them are in each HumanState, from Empty to GoOut.
     std::vector<int> Step(bool first = false) {
         std::vector<int> counts(5);
         for (size_t i = 0; i < people.size(); ++i) {
@@ -41,7 +40,7 @@ struct Stand : testing::Test {
         }
         return counts;
     }
-    void Want(std::vector<int32_t> people, std::vector<int32_t> clapping = {0, 0}) {
+    void SetHeadCounts(std::vector<int32_t> people, std::vector<int32_t> clapping = {0, 0}) {
         stand.receiveHeatmap(people, clapping);
     }
 
@@ -53,27 +52,27 @@ struct Stand : testing::Test {
 }  // namespace
 
 TEST_F(Stand, PeopleComeGoAndClapAsTheHeadCountsSay) {
-    Want({4, 1});
+    SetHeadCounts({4, 1});
     EXPECT_THAT(Step(true), ElementsAre(10, 0, 5, 0, 0)) << "at the start they sit at once";
-    Want({6, 1}, {3, 0});
+    SetHeadCounts({6, 1}, {3, 0});
     EXPECT_THAT(Step(), ElementsAre(8, 2, 0 + 2, 3, 0)) << "who is just coming doesn't clap";
     EXPECT_THAT(Step(), ElementsAre(8, 0, 7, 0, 0));
-    Want({1, 1});
+    SetHeadCounts({1, 1});
     EXPECT_THAT(Step(), ElementsAre(8, 0, 2, 0, 5));
     EXPECT_THAT(Step(), ElementsAre(13, 0, 2, 0, 0)) << "their seats are free";
 
-    Want({9, 0});
-    Want({1, 1});
+    SetHeadCounts({9, 0});
+    SetHeadCounts({1, 1});
     EXPECT_THAT(Step(), ElementsAre(13, 0, 2, 0, 0)) << "only the last heat map counts";
-    Want({99, -3});
+    SetHeadCounts({99, -3});
     EXPECT_THAT(Step(), ElementsAre(4, 9, 1, 0, 1)) << "no more than there are seats for";
 }
 
 TEST_F(Stand, WhatCantBeUsedChangesNothing) {
-    Want({2, 2});
+    SetHeadCounts({2, 2});
     Step(true);
     engine::Logger::Shared().SetEnabled(false);
-    Want({9});
+    SetHeadCounts({9});
     stand.SetSeatFromString("{\"length\":1,\"seats\":[{\"id\":");
     animatorStatus nowhere;
     nowhere.seatId = 77;
@@ -84,7 +83,7 @@ TEST_F(Stand, WhatCantBeUsedChangesNothing) {
     EXPECT_EQ(nowhere.curState, HumanState::Empty);
     EXPECT_THAT(Step(), ElementsAre(11, 0, 4, 0, 0));
     people[0].timegroup = 7;
-    Want({0, 0});
+    SetHeadCounts({0, 0});
     EXPECT_THAT(Step(), ElementsAre(11, 0, 0, 0, 4)) << "every time group has tokens";
 }
 
@@ -99,7 +98,7 @@ TEST(Seats, TheHallHandsOutEachSeatOnce) {
     EXPECT_EQ(*given.begin(), 47 * 2116);
     EXPECT_FALSE(hall.GetASeat(47, 2116));
     EXPECT_FALSE(hall.GetASeat(48, 0));
-    EXPECT_NE(hall.Deck()[0] + hall.Deck()[1] + hall.Deck()[2], 3) << "shuffled";
+    EXPECT_NE(hall.ShuffledSeats()[0] + hall.ShuffledSeats()[1] + hall.ShuffledSeats()[2], 3) << "shuffled";
 }
 
 TEST(Seats, RingsHaveAislesAndSurviveTheirText) {

@@ -8,16 +8,17 @@
 #include "client/voice/rooms/RtcAdapters.h"
 #include "engine/base/Text.h"
 
-/// Stands in for the library for rooms while it lives: writes every call down as a line of C name and
-/// arguments, and keeps the callbacks. Sound and places that come again and again are only counted.
+/// Replaces the native library for voice rooms until it's destroyed. Notes each call as a line with the C
+/// function's name and its arguments, and stores the callbacks. The frequent calls for sound and positions
+/// are only counted.
 class FakeRooms {
 public:
     FakeRooms();
     ~FakeRooms();
 
-    /// Since the last time it was asked.
+    /// Returns the calls since the last TakeCalls().
     std::vector<std::string> TakeCalls() { return std::exchange(m_calls, {}); }
-    /// Of one function, by its C name.
+    /// Returns how often the C function `name` has been called.
     int Count(const std::string& name) const {
         const auto found = m_counts.find(name);
         return found == m_counts.end() ? 0 : found->second;
@@ -27,16 +28,16 @@ public:
         void* callback = nullptr;
         void* host = nullptr;
     };
-    /// `name`: the function that set the callback.
+    /// Returns the callback that was set with the C function `name`.
     const Heard& Callback(const std::string& name) { return m_callbacks[name]; }
     void Event(const std::string& name, int32_t type) {
         const Heard& heard = Callback(name);
         reinterpret_cast<rtc_event_cb>(heard.callback)(type, 0, heard.host);
     }
 
-    /// What a start answers.
-    int32_t answer = 0;
-    /// The last frame of sound.
+    /// Return value of the fake C functions, for example of those that start a room.
+    int32_t result = 0;
+    /// The last frame of sound that the client has sent.
     std::string sound;
 
 private:
@@ -50,7 +51,7 @@ private:
             s_now->m_last = name;
             (s_now->Take(line, args), ...);
             s_now->Note(line);
-            if constexpr (!std::is_void_v<R>) return s_now->answer;
+            if constexpr (!std::is_void_v<R>) return s_now->result;
         }
     };
     template <auto& Entry>

@@ -51,7 +51,7 @@ TEST(AudioResampler, ASecondStaysASecondAndATone) {
                                       static_cast<float>(rate));
         const Resampled result = Resample(rate, 1, tone);
         EXPECT_NEAR(static_cast<double>(result.samples.size()), 96000, 20) << "but for the last few";
-        // One sample late, and a curve that smooths a little.
+        // The resampled tone is one sample late, and the interpolation smooths it a little.
         double difference = 0;
         for (size_t i = 10; i < 40000; ++i) {
             const double place = static_cast<double>(i + 1) / 48000;
@@ -96,16 +96,16 @@ struct Device : engine::MicrophoneDevice {
 
     int highest = 0;
     bool works = true, speaks = true;
-    /// Rates, and 0 for an end.
+    /// The sample rate of each successful Begin(), and 0 for each End().
     std::vector<int> opened;
 };
 
 class RecordTest : public engine::test::SceneTest {
 protected:
     RecordTest() {
-        // As in the client.
+        // Read the microphone at the beginning of each frame, as the client does.
         app.AddStep(engine::FrameMoment::Devices,
-                    [this] { Microphone::Step(app.clock.UnscaledFrameTime()); });
+                    [this] { Microphone::Update(app.clock.UnscaledFrameTime()); });
         Microphone::SetDevices({device});
         manager = AudioRecordManager::Instance().Get();
         record = manager->GetComponent<AudioRecord>().Get();
@@ -115,7 +115,7 @@ protected:
     ~RecordTest() override { Microphone::SetDevices({}); }
 
     void Run(int frames) {
-        for (int i = 0; i < frames; ++i) app.Step(0.02);
+        for (int i = 0; i < frames; ++i) app.RunFrame(0.02);
     }
     Lines Take() { return std::exchange(heard, {}); }
 
@@ -128,7 +128,8 @@ protected:
 TEST_F(RecordTest, EachSourceSilencesThoseBelowIt) {
     struct Case {
         std::vector<RecordSourceType> sources;
-        /// In the order of the data types.
+        /// For each RecordDataType, in the order of their numbers: "live" if it gets the microphone's sound,
+        /// or "-" if it gets silence.
         const char* live;
     };
     const Case cases[] = {

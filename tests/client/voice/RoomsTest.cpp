@@ -50,7 +50,7 @@ TEST_F(RoomsTest, EachOperationReachesItsOwnFunction) {
     sounds.Init();
     live.Init();
     rooms.TakeCalls();
-    rooms.answer = 7;
+    rooms.result = 7;
 
     EXPECT_EQ(nearRoom.Start("a.cer", "T", "R", 5, true), 7);
     nearRoom.SubscribeStreamWithPosition(9, 90, 1, 2.5f, 3, 4);
@@ -91,7 +91,7 @@ TEST_F(RoomsTest, EachOperationReachesItsOwnFunction) {
     live.Uninit();
 }
 
-/// The fixture checks that every buffer was released, once.
+/// The fixture also checks that each buffer is released exactly once.
 TEST_F(RoomsTest, CallbacksFindTheirRoomWhileItIsUsed) {
     const std::string events = "rtc_nearroom_set_event_callback";
     const std::string messages = "rtc_nearroom_set_message_callback";

@@ -17,7 +17,8 @@ using engine::SceneObject;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// Shipped content with a beep of half a second, under the client's name for a prompt.
+/// Fixture whose shipped content has one sound: a beep of half a second, named like one of the client's
+/// prompts.
 class SoundsTest : public engine::test::SceneTest {
 protected:
     SoundsTest() {
@@ -45,8 +46,8 @@ protected:
     void Run(double seconds) {
         const double end = app.clock.Time() + seconds - 1e-6;
         while (app.clock.Time() < end) {
-            app.Step(0.05);
-            // Files are read beside the main thread.
+            app.RunFrame(0.05);
+            // Give other threads time to read files.
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
     }
@@ -69,7 +70,8 @@ TEST_F(SoundsTest, EffectsPlaySideBySideAndTheirSourcesAreUsedAgain) {
     AudioEffectPlayer& player = *AudioEffectPlayer::Instance();
     int complete = 0;
     const auto count = [&] { ++complete; };
-    // Damaged content is brought again.
+    // While the template of the audio source is missing, an effect ends without a sound. Once the file is
+    // back, the template is loaded.
     const std::string file = engine::Settings::Get().content + "/assets/audiosource.prefab";
     std::filesystem::rename(file, file + ".away");
     player.PlayEffect(m_beep, count);
@@ -88,7 +90,7 @@ TEST_F(SoundsTest, EffectsPlaySideBySideAndTheirSourcesAreUsedAgain) {
     EXPECT_EQ(complete, 2);
     EXPECT_EQ(Playing(), 0);
 
-    // Stopped while it still loads.
+    // Stop the source while its sound is still loading.
     const auto source = SceneObject::Create("Bell")->AddComponent<AudioSource>();
     player.PlayEffect(source, m_beep, count);
     source->Stop();

@@ -20,29 +20,29 @@ using testing::Not;
 // ---- The near room
 
 TEST_F(VoiceTest, TheFirstWishForTheMicrophoneCountsAndEachRoomHasItsOwn) {
-    Ask(false);
+    RequestVoice(false);
     EXPECT_THAT(TakeCalls(), Contains("world_get_rtc_token"));
     GiveToken();
-    EXPECT_THAT(Rooms(), ElementsAre("nearroom_start T R 5 1", "nearroom_mute_microphone 1",
-                                     "nearroom_mute_speaker 0"));
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_start T R 5 1", "nearroom_mute_microphone 1",
+                                             "nearroom_mute_speaker 0"));
     rooms.Event("rtc_nearroom_set_event_callback", 100);
-    EXPECT_THAT(Rooms(), ElementsAre("nearroom_mute_microphone 1", "nearroom_mute_speaker 0"));
-    Ask(true);
-    EXPECT_THAT(Rooms(), IsEmpty());
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_mute_microphone 1", "nearroom_mute_speaker 0"));
+    RequestVoice(true);
+    EXPECT_THAT(TakeRoomCalls(), IsEmpty());
     EXPECT_TRUE(voice->needEnableMic);
     EXPECT_FALSE(voice->GetMicrophoneEnable());
 
     voice->SetMicrophoneEnable(true);
     voice->SetSpeakerEnable(false);
-    EXPECT_THAT(Rooms(), ElementsAre("nearroom_mute_microphone 0")) << "that speaker is the call's";
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_mute_microphone 0")) << "that speaker is the call's";
     voice->EnableNearVolume();
     app.bus.Post(Topics::EnableSpeaker, true);
     app.bus.Post(Topics::EnableMic, false);
-    EXPECT_THAT(Rooms(), ElementsAre("nearroom_mute_speaker 1", "nearroom_mute_speaker 0",
-                                     "nearroom_mute_microphone 1"));
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_mute_speaker 1", "nearroom_mute_speaker 0",
+                                             "nearroom_mute_microphone 1"));
 
     voice->LoginBgRoom();
-    EXPECT_THAT(Rooms(),
+    EXPECT_THAT(TakeRoomCalls(),
                 ElementsAre("bgroom_set_converter_args 3 4", "bgroom_start B S 5", "bgroom_enable_bgm 1"));
     head->Transform().SetPosition({1.9f, 0, -2.9f});
     Run(3);
@@ -51,28 +51,28 @@ TEST_F(VoiceTest, TheFirstWishForTheMicrophoneCountsAndEachRoomHasItsOwn) {
                 testing::AllOf(testing::Ge(3), testing::Le(4)));
 
     app.bus.Post(Topics::EndVoice);
-    EXPECT_THAT(Rooms(), ElementsAre("bgroom_enable_bgm 0", "bgroom_stop", "nearroom_stop"));
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("bgroom_enable_bgm 0", "bgroom_stop", "nearroom_stop"));
 }
 
 TEST_F(VoiceTest, AsksForATokenUntilThereIsAnAnswer) {
-    Ask();
+    RequestVoice();
     Run(4.8);
     EXPECT_EQ(TakeCalls().size(), 1u);
     Run(0.5);
     EXPECT_EQ(TakeCalls().size(), 1u) << "the second request";
     GiveToken();
-    EXPECT_THAT(Rooms(), Contains("nearroom_start T R 5 1")) << "to the first one, but as good";
+    EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_start T R 5 1")) << "to the first one, but as good";
     GiveToken();
-    EXPECT_THAT(Rooms(), IsEmpty());
+    EXPECT_THAT(TakeRoomCalls(), IsEmpty());
     app.bus.Post(Topics::EndVoice);
-    Rooms();
+    TakeRoomCalls();
 
-    Ask();
+    RequestVoice();
     app.bus.Post(Topics::EndVoice);
     GiveToken();
-    EXPECT_THAT(Rooms(), Not(Contains("nearroom_start T R 5 1"))) << "nobody wants it any more";
+    EXPECT_THAT(TakeRoomCalls(), Not(Contains("nearroom_start T R 5 1"))) << "nobody wants it any more";
 
-    Ask();
+    RequestVoice();
     TakeCalls();
     Run(70);
     EXPECT_EQ(TakeCalls().size(), 10u);
@@ -81,38 +81,38 @@ TEST_F(VoiceTest, AsksForATokenUntilThereIsAnAnswer) {
 }
 
 TEST_F(VoiceTest, ARoomThatLetsNobodyInIsTriedWithAnotherToken) {
-    Ask();
+    RequestVoice();
     GiveToken();
-    Rooms();
+    TakeRoomCalls();
     TakeCalls();
     Run(14.5);
     EXPECT_THAT(TakeCalls(), IsEmpty());
     Run(1);
     EXPECT_THAT(TakeCalls(), ElementsAre("world_get_rtc_token"));
-    EXPECT_THAT(Rooms(), Contains("nearroom_stop"));
+    EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_stop"));
     GiveToken();
     rooms.Event("rtc_nearroom_set_event_callback", 100);
-    EXPECT_THAT(Rooms(), Contains("nearroom_start T R 5 1"));
+    EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_start T R 5 1"));
     Run(20);
     EXPECT_THAT(TakeCalls(), IsEmpty());
 }
 
 TEST_F(VoiceTest, ARefusedTokenClosesTheMicrophone) {
     for (const int32_t status : {1087, 1011}) {
-        Ask();
+        RequestVoice();
         GiveToken(status);
-        EXPECT_THAT(Rooms(), IsEmpty());
+        EXPECT_THAT(TakeRoomCalls(), IsEmpty());
         EXPECT_EQ(TakeHeard(), status == 1087 ? Lines{"banned"} : Lines{});
         EXPECT_THAT(trace.back(), testing::EndsWith("StopRecord type=RecordTypeRtcNearby flags=0"));
         Run(12);
-        EXPECT_THAT(Rooms(), IsEmpty()) << "it isn't asked again";
+        EXPECT_THAT(TakeRoomCalls(), IsEmpty()) << "it isn't asked again";
     }
     EXPECT_TRUE(settings->voiceUserBan);
 
-    // Whoever hears of the ban asks again at once.
+    // If a subscriber of VoiceUserBan asks for a new token at once, the microphone stays open.
     app.bus.Subscribe(
         Topics::VoiceUserBan, [this] { voice->StartVoice(); }, true);
-    Ask();
+    RequestVoice();
     trace.clear();
     GiveToken(1087);
     EXPECT_THAT(trace, Not(Contains(testing::EndsWith("StopRecord type=RecordTypeRtcNearby flags=0"))));
@@ -121,7 +121,7 @@ TEST_F(VoiceTest, ARefusedTokenClosesTheMicrophone) {
 TEST_F(VoiceTest, ForbiddenWordsAreReportedAndABanMutes) {
     Join();
     voice->SetMicrophoneEnable(true);
-    Rooms();
+    TakeRoomCalls();
     const auto say = [&](const std::string& text) {
         const FakeRooms::Heard& heard = rooms.Callback("rtc_nearroom_set_message_callback");
         reinterpret_cast<rtc_message_cb>(heard.callback)(library.Buffer(text), int32_t(text.size()),
@@ -141,7 +141,7 @@ TEST_F(VoiceTest, ForbiddenWordsAreReportedAndABanMutes) {
     voice->SetMicrophoneEnable(voice->GetMicrophoneEnable());
     session->unForbidTime = 0;
     voice->SetMicrophoneEnable(voice->GetMicrophoneEnable());
-    EXPECT_THAT(Rooms(), ElementsAre("nearroom_mute_microphone 1", "nearroom_mute_microphone 0"));
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_mute_microphone 1", "nearroom_mute_microphone 0"));
     library.AnswerAll(3);
 }
 
@@ -149,21 +149,21 @@ TEST_F(VoiceTest, ForbiddenWordsAreReportedAndABanMutes) {
 
 TEST_F(VoiceTest, ACallTakesTheNearRoomsPlaceAndGivesItBack) {
     Join();
-    Answered("Accept");
-    EXPECT_THAT(Rooms(), IsEmpty()) << "nobody said which room";
+    AnswerCall("Accept");
+    EXPECT_THAT(TakeRoomCalls(), IsEmpty()) << "nobody said which room";
     voice->phoneInfo = {"Call", "C"};
     voice->phoneCallID = "77";
     voice->SetMicrophoneEnable(false, true);
-    Answered("Accept");
-    EXPECT_THAT(Rooms(), ElementsAre("bgroom_enable_bgm 0", "bgroom_stop", "nearroom_stop"));
+    AnswerCall("Accept");
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("bgroom_enable_bgm 0", "bgroom_stop", "nearroom_stop"));
     Run(1.9);
-    EXPECT_THAT(Rooms(), IsEmpty());
+    EXPECT_THAT(TakeRoomCalls(), IsEmpty());
     Run(0.2);
-    EXPECT_THAT(Rooms(), ElementsAre("phoneroom_start C Call 5 1", "phoneroom_mute_microphone 1",
-                                     "phoneroom_mute_speaker 0"));
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("phoneroom_start C Call 5 1", "phoneroom_mute_microphone 1",
+                                             "phoneroom_mute_speaker 0"));
     library.Event("world_set_phone_event_callback", 2,
                   Read<Proto::SCMsgPhoneHungUpUpd>("msgHungUpObjID{nID:9}"));
-    EXPECT_THAT(Rooms(), ElementsAre("phoneroom_stop"));
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("phoneroom_stop"));
     EXPECT_THAT(
         TakeHeard(),
         ElementsAre(testing::MatchesRegex("1094107 003001=77 003003=17000000[0-9]+ 003004=17000000[0-9]+")));
@@ -173,12 +173,12 @@ TEST_F(VoiceTest, ACallTakesTheNearRoomsPlaceAndGivesItBack) {
     Run(0.2);
     EXPECT_THAT(TakeCalls(), ElementsAre("world_get_rtc_token"));
     GiveToken();
-    EXPECT_THAT(Rooms(), Contains("nearroom_start T R 5 1"));
+    EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_start T R 5 1"));
 
     voice->phoneInfo = {"Call", "C"};
-    Answered("Refuse");
+    AnswerCall("Refuse");
     Run(3);
-    EXPECT_THAT(Rooms(), IsEmpty());
+    EXPECT_THAT(TakeRoomCalls(), IsEmpty());
 }
 
 TEST_F(VoiceTest, VoicesComeBackAfterAnInterruption) {
@@ -196,7 +196,7 @@ TEST_F(VoiceTest, VoicesComeBackAfterAnInterruption) {
         SCOPED_TRACE(each.name);
         Join();
         each.leave();
-        EXPECT_THAT(Rooms(), Contains("nearroom_stop"));
+        EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_stop"));
         Run(5);
         EXPECT_THAT(TakeCalls(), Not(Contains("world_get_rtc_token")));
         each.back();
@@ -210,12 +210,12 @@ TEST_F(VoiceTest, VoicesComeBackAfterAnInterruption) {
 
     Join();
     voice->phoneInfo = {"Call", "C"};
-    Answered("Accept");
+    AnswerCall("Accept");
     Run(2.1);
-    Rooms();
+    TakeRoomCalls();
     app.SetPaused(true);
     EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
-    EXPECT_THAT(Rooms(), testing::AllOf(Contains("phoneroom_stop"), Contains("nearroom_stop")));
+    EXPECT_THAT(TakeRoomCalls(), testing::AllOf(Contains("phoneroom_stop"), Contains("nearroom_stop")));
     Run(5);
     EXPECT_THAT(TakeCalls(), IsEmpty());
 }
@@ -227,11 +227,11 @@ TEST_F(VoiceTest, WhoSignsInNextBeginsWithAClosedMicrophoneAndHearsEverybody) {
     voice->SetMicrophoneEnable(false, true);
     voice->SetSpeakerEnable(false, false);
     Tell("Logout");
-    EXPECT_THAT(Rooms(), Contains("nearroom_stop"));
+    EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_stop"));
     Tell("LoginSuccessed");
-    Ask();
+    RequestVoice();
     GiveToken();
-    EXPECT_THAT(Rooms(), Contains("nearroom_mute_microphone 1"));
+    EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_mute_microphone 1"));
     EXPECT_FALSE(voice->GetMicrophoneEnable());
     EXPECT_TRUE(voice->GetMicrophoneEnable(true)) << "calls are heard";
     EXPECT_TRUE(voice->GetSpeakerEnable(false));
@@ -260,11 +260,11 @@ TEST_F(VoiceTest, TheUsersRangeAndVolumeOutlastALoadingScreenAndTheProcess) {
     later->Owner().Destroy();
 }
 
-// ---- Who is heard
+// ---- Voices of other players
 
 TEST_F(VoiceTest, DirectionsCountFromThePictureAndDistancesFromTheHead) {
     struct Case {
-        Vector3 place;
+        Vector3 position;
         float horizontal, vertical;
     };
     const Case cases[] = {{{0, 0, 2}, 90, 0},   {{2, 0, 0}, 0, 0},   {{-2, 0, 0}, 180, 0},
@@ -274,10 +274,10 @@ TEST_F(VoiceTest, DirectionsCountFromThePictureAndDistancesFromTheHead) {
         const Ears ears = *Ears::Find();
         for (const Case& each : cases) {
             const Ears::Direction found =
-                ears.Towards(from + engine::Quaternion::Euler({0, turn, 0}) * each.place);
+                ears.Towards(from + engine::Quaternion::Euler({0, turn, 0}) * each.position);
             EXPECT_NEAR(std::remainder(found.horiAngle - each.horizontal, 360), 0, 0.1);
             EXPECT_NEAR(found.vertAngle, each.vertical, 0.1);
-            EXPECT_FLOAT_EQ(found.distance, each.place.Length());
+            EXPECT_FLOAT_EQ(found.distance, each.position.Length());
         }
     };
     check({}, 0);
@@ -288,9 +288,10 @@ TEST_F(VoiceTest, DirectionsCountFromThePictureAndDistancesFromTheHead) {
     const auto view = rig->AddComponent<MetaCore::PlayerThirdCamera>();
     view->rotationY = 120;
     view->SetRotLerp(false);
-    app.Step();
+    app.RunFrame();
     check({5, 1, 5}, 120);
-    // All other sounds come from there too.
+    // The AudioListener, which hears all other sounds, must have the position and direction that Ears uses
+    // for voices.
     const engine::Transform& ears = engine::Scenes::Get().FindFirst<engine::AudioListener>()->Transform();
     EXPECT_EQ(ears.Position(), Vector3(5, 1, 5));
     EXPECT_EQ(ears.Forward(), view->GetThirdCamera()->Transform().Forward());
@@ -299,20 +300,21 @@ TEST_F(VoiceTest, DirectionsCountFromThePictureAndDistancesFromTheHead) {
     EXPECT_FALSE(Ears::Find());
 }
 
-/// Others around the own player, each with a handler.
+/// Fixture for other players around the local player, each with an RtcOtherPlayerHandler.
 class CrowdTest : public VoiceTest {
 protected:
-    SceneObject* Add(uint64_t id, Vector3 place) {
+    SceneObject* Add(uint64_t id, Vector3 position) {
         SceneObject* object = SceneObject::Create("Other");
         const auto avatar = object->AddComponent<MetaCore::NetworkAvatar>();
         avatar->Id = id;
         avatar->HeadAnchor = &SceneObject::Create("Head", object)->Transform();
-        object->Transform().SetPosition(place);
+        object->Transform().SetPosition(position);
         object->AddComponent<RtcOtherPlayerHandler>();
         return object;
     }
-    /// What has become of somebody in the room since the last time: the function's name without arguments.
-    Lines Told(uint64_t id) {
+    /// Returns the calls of the library for voice rooms during the last Run() that concern this player. Each
+    /// call is returned only once.
+    Lines TakeCallsFor(uint64_t id) {
         Lines told;
         std::erase_if(m_calls, [&](const std::string& call) {
             const size_t name = call.find(' ');
@@ -325,7 +327,7 @@ protected:
     }
     void Run(double seconds) {
         VoiceTest::Run(seconds);
-        m_calls = Rooms();
+        m_calls = TakeRoomCalls();
     }
 
 private:
@@ -337,23 +339,24 @@ TEST_F(CrowdTest, TheFirstFiveInRangeAreHeardAndASixthTakesAFreePlace) {
     for (uint64_t id = 11; id <= 16; ++id) others.push_back(Add(id, {0, 0, 5}));
     Add(17, {0, 0, 5.1f});
     Run(2);
-    EXPECT_THAT(Told(11), IsEmpty()) << "the room isn't joined";
+    EXPECT_THAT(TakeCallsFor(11), IsEmpty()) << "the room isn't joined";
     Join();
     Run(1.6);
     for (uint64_t id = 11; id <= 15; ++id)
-        EXPECT_EQ(Told(id).front(),
+        EXPECT_EQ(TakeCallsFor(id).front(),
                   engine::Format("nearroom_subscribe_stream_with_position {0} 90 0 5 2 1", id));
-    EXPECT_THAT(Told(16), IsEmpty());
+    EXPECT_THAT(TakeCallsFor(16), IsEmpty());
     EXPECT_EQ(settings->PLAYERCOUNT(), 5);
     Run(1);
-    EXPECT_THAT(Told(12), ElementsAre("nearroom_update_subscribe_position 12 90 0 5 2 1",
-                                      "nearroom_set_user_playback_volume 12 100"));
+    EXPECT_THAT(TakeCallsFor(12), ElementsAre("nearroom_update_subscribe_position 12 90 0 5 2 1",
+                                              "nearroom_set_user_playback_volume 12 100"));
 
-    // Between the handlers' look and the room's update.
+    // The client measures the direction of each voice twice a second, and passes it to the library once a
+    // second. If the head turns in between, the library must still get the current direction.
     for (int turn = 0; turn < 20; ++turn) {
         head->Transform().SetEuler({0, turn % 2 ? 90.0f : 0.0f, 0});
         Run(0.05);
-        for (const std::string& call : Told(13)) {
+        for (const std::string& call : TakeCallsFor(13)) {
             if (call.find("_position") == call.npos) continue;
             EXPECT_EQ(call, engine::Format("nearroom_update_subscribe_position 13 {0} 0 5 2 1",
                                            turn % 2 ? 180 : 90));
@@ -361,20 +364,20 @@ TEST_F(CrowdTest, TheFirstFiveInRangeAreHeardAndASixthTakesAFreePlace) {
     }
     head->Transform().SetEuler({});
     Run(1);
-    Told(11);
+    TakeCallsFor(11);
 
     others[0]->Destroy();
     Run(1.6);
-    EXPECT_THAT(Told(11), ElementsAre("nearroom_unsubscribe 11"));
-    EXPECT_THAT(Told(16), Contains("nearroom_subscribe_stream_with_position 16 90 0 5 2 1"));
-    EXPECT_THAT(Told(17), IsEmpty());
+    EXPECT_THAT(TakeCallsFor(11), ElementsAre("nearroom_unsubscribe 11"));
+    EXPECT_THAT(TakeCallsFor(16), Contains("nearroom_subscribe_stream_with_position 16 90 0 5 2 1"));
+    EXPECT_THAT(TakeCallsFor(17), IsEmpty());
 
     voice->SetMuteUser(12, true);
     Run(1.6);
-    EXPECT_THAT(Told(12), Contains("nearroom_unsubscribe 12"));
+    EXPECT_THAT(TakeCallsFor(12), Contains("nearroom_unsubscribe 12"));
     voice->SetMuteUser(12, false);
     Run(1.6);
-    EXPECT_THAT(Told(12), Contains("nearroom_subscribe_stream_with_position 12 90 0 5 2 1"));
+    EXPECT_THAT(TakeCallsFor(12), Contains("nearroom_subscribe_stream_with_position 12 90 0 5 2 1"));
 
     voice->OverrideVoiceRange(0);
     Run(1.6);
@@ -384,10 +387,10 @@ TEST_F(CrowdTest, TheFirstFiveInRangeAreHeardAndASixthTakesAFreePlace) {
     EXPECT_EQ(settings->PLAYERCOUNT(), 5);
     voice->EndVoice();
     EXPECT_EQ(std::ranges::count_if(
-                  Rooms(), [](const auto& call) { return call.starts_with("nearroom_unsubscribe"); }),
+                  TakeRoomCalls(), [](const auto& call) { return call.starts_with("nearroom_unsubscribe"); }),
               5);
     Run(1.1);
-    EXPECT_THAT(Told(13), IsEmpty());
+    EXPECT_THAT(TakeCallsFor(13), IsEmpty());
 }
 
 TEST_F(CrowdTest, SpeakersOfAMeetingAreHeardFromAnywhereAndOthersMoreQuietly) {
@@ -401,18 +404,19 @@ TEST_F(CrowdTest, SpeakersOfAMeetingAreHeardFromAnywhereAndOthersMoreQuietly) {
     settings->EnterMeeting();
     settings->AddPlayersToSpeakerWhiteList({12, 13, 12});
     Run(1.6);
-    EXPECT_THAT(Told(11), Contains("nearroom_set_user_playback_volume 11 40"));
-    EXPECT_THAT(Told(12), testing::AllOf(Contains("nearroom_subscribe_stream_with_position 12 0 0 0 2 1"),
-                                         Contains("nearroom_set_user_playback_volume 12 100"),
-                                         Not(Contains("nearroom_unsubscribe 12"))));
-    EXPECT_THAT(Told(13), Contains("nearroom_subscribe_stream_with_position 13 0 0 0 2 1"));
+    EXPECT_THAT(TakeCallsFor(11), Contains("nearroom_set_user_playback_volume 11 40"));
+    EXPECT_THAT(TakeCallsFor(12),
+                testing::AllOf(Contains("nearroom_subscribe_stream_with_position 12 0 0 0 2 1"),
+                               Contains("nearroom_set_user_playback_volume 12 100"),
+                               Not(Contains("nearroom_unsubscribe 12"))));
+    EXPECT_THAT(TakeCallsFor(13), Contains("nearroom_subscribe_stream_with_position 13 0 0 0 2 1"));
     settings->RemovePlayersFromSpeakerWhiteList({13});
     Run(1.6);
-    EXPECT_THAT(Told(13), Contains("nearroom_unsubscribe 13"));
+    EXPECT_THAT(TakeCallsFor(13), Contains("nearroom_unsubscribe 13"));
     settings->LeaveMeeting();
     Run(1.6);
-    EXPECT_THAT(Told(11), Contains("nearroom_set_user_playback_volume 11 100"));
-    EXPECT_THAT(Told(12), Contains("nearroom_subscribe_stream_with_position 12 90 0 2 2 1"));
+    EXPECT_THAT(TakeCallsFor(11), Contains("nearroom_set_user_playback_volume 11 100"));
+    EXPECT_THAT(TakeCallsFor(12), Contains("nearroom_subscribe_stream_with_position 12 90 0 2 2 1"));
 }
 
 TEST_F(VoiceTest, VolumesOfConferences) {

@@ -26,8 +26,8 @@ using MetaCore::GlobalData;
 using Topics = MetaCore::Message::Type;
 namespace Proto = QELBase::Proto;
 
-/// The voice client and its settings on the boot object; the own player is 5 and looks north. The libraries
-/// for the world and for rooms are played.
+/// Fixture with an RtcClient and an RtcManager on the boot object. The local player has the id 5 and looks
+/// along the z axis. Fakes replace the native libraries for the world server and for voice rooms.
 class VoiceTest : public MetaCore::SessionTest {
 protected:
     VoiceTest() {
@@ -54,8 +54,8 @@ protected:
             true);
         app.bus.Subscribe(
             Topics::VoiceUserBan, [this] { heard.push_back("banned"); }, true);
-        app.Step(2);
-        Rooms();
+        app.RunFrame(2);
+        TakeRoomCalls();
         TakeCalls();
     }
     void TearDown() override {
@@ -76,22 +76,23 @@ protected:
 
     void Run(double seconds) {
         const double end = app.clock.Time() + seconds - 1e-6;
-        while (app.clock.Time() < end) app.Step(0.05);
+        while (app.clock.Time() < end) app.RunFrame(0.05);
     }
     Lines TakeCalls() {
         Lines calls = SessionTest::TakeCalls();
         std::erase(calls, "world_get_svr_latency");
         return calls;
     }
-    /// What the rooms were told, without the "rtc_".
-    Lines Rooms() {
+    /// Returns the calls of the library for voice rooms since the last TakeRoomCalls(), without the prefix
+    /// "rtc_". Leaves out the calls that set callbacks.
+    Lines TakeRoomCalls() {
         Lines calls = rooms.TakeCalls();
         for (std::string& call : calls) call.erase(0, 4);
         std::erase_if(calls, [](const std::string& call) { return call.find("_callback") != call.npos; });
         return calls;
     }
 
-    void Ask(bool enableMic = false) {
+    void RequestVoice(bool enableMic = false) {
         const auto wish = std::make_shared<MetaCore::Message::StartVoice>();
         wish->enableMic = enableMic;
         app.bus.Post(Topics::StartVoice, wish);
@@ -103,17 +104,17 @@ protected:
                            "chatToken:'T' roomName:'R' "
                            "msgBackgroundInfo{chatToken:'B' roomName:'S' spaceLevel:3 cellLevel:4}"));
     }
-    /// In the near room.
+    /// Joins the near room, in which the user talks with nearby players.
     void Join() {
-        Ask();
+        RequestVoice();
         GiveToken();
         rooms.Event("rtc_nearroom_set_event_callback", 100);
         Run(0.1);
-        Rooms();
+        TakeRoomCalls();
         TakeCalls();
         TakeHeard();
     }
-    void Answered(const std::string& how) {
+    void AnswerCall(const std::string& how) {
         library.Event(
             "world_set_phone_event_callback", 1,
             Read<Proto::SCMsgPhoneAnswerUpd>("msgDstObjID{nID:9} enumAnswer:EnumPhoneAnswer_" + how));

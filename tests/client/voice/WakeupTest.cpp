@@ -27,8 +27,9 @@ bool Await(Done done) {
 
 using WakeupTest = engine::test::SceneTest;
 
-/// From the microphone to the event, with the recogniser that the device stand-ins have. A voice says "Hello
-/// there, how are you today?", the phrase, and "Shall we go now?"; then a Chinese one says the phrase.
+/// Tests the whole way from the microphone to the event, with the recogniser in device_sdk. In talk.wav, a
+/// voice says "Hello there, how are you today?", the wake-up phrase, and "Shall we go now?". In chinese.wav,
+/// a Chinese voice says the phrase.
 TEST_F(WakeupTest, ThePhraseIsHeardOnceAndOtherTalkIsNot) {
     const auto read = [](const char* file) {
         return engine::AudioClip::FromWav(engine::files::Read(std::string(TEST_DATA) + file), "Talk");
@@ -36,7 +37,7 @@ TEST_F(WakeupTest, ThePhraseIsHeardOnceAndOtherTalkIsNot) {
     auto talk = read("/talk.wav");
     engine::Microphone::SetDevices({engine::MicrophoneFromClip(talk)});
     app.AddStep(engine::FrameMoment::Devices,
-                [&] { engine::Microphone::Step(app.clock.UnscaledFrameTime()); });
+                [&] { engine::Microphone::Update(app.clock.UnscaledFrameTime()); });
 
     WakeupService service;
     std::atomic<int> starts = 0, stops = 0, heard = 0;
@@ -53,10 +54,10 @@ TEST_F(WakeupTest, ThePhraseIsHeardOnceAndOtherTalkIsNot) {
     const auto listen = [&](std::initializer_list<RecordSourceType> sources) {
         for (const RecordSourceType source : sources) microphone.StartRecord(source);
         service.Start("");
-        for (double left = talk->Length(); left > 0; left -= 0.02) app.Step(0.02);
+        for (double left = talk->Length(); left > 0; left -= 0.02) app.RunFrame(0.02);
         for (const RecordSourceType source : sources) microphone.StopRecord(source);
         service.Stop();
-        // It comes after all that was offered.
+        // OnWakeupStop is raised after all sound has been processed.
         return Await([&, before = stops.load()] { return stops > before; });
     };
     ASSERT_TRUE(listen({RecordSourceType::RecordTypeWakeup}));
@@ -72,14 +73,14 @@ TEST_F(WakeupTest, ThePhraseIsHeardOnceAndOtherTalkIsNot) {
     engine::Microphone::SetDevices({});
 }
 
-/// An SDK that notes what it is told, and calls its listener when the test says so.
+/// Fake SDK that notes all calls in `calls`. Tests can call its `listener`.
 struct FakeSdk {
     FakeSdk() {
-        engine::java::Provide(Class, {{"new", [this](const JavaArguments& with) {
-                                           listener = with.At<JavaObject>(2);
-                                           calls.push_back("new " + with.At<std::string>(1));
-                                           return JavaValue(Make());
-                                       }}});
+        engine::java::RegisterClass(Class, {{"new", [this](const JavaArguments& with) {
+                                                 listener = with.At<JavaObject>(2);
+                                                 calls.push_back("new " + with.At<std::string>(1));
+                                                 return JavaValue(Make());
+                                             }}});
     }
     JavaObject Make() {
         JavaObject::Methods methods;

@@ -61,7 +61,8 @@ TEST_F(BorderTest, OddAnswersHarmNobody) {
     library.Answer("world_phone_call", 0);
     EXPECT_EQ(TakeErrors(), Lines{"[QELBase][FunctionWrapper.HandleInvoke]Error:clumsy"});
 
-    // A length from the library that can't be, a host that was never given out, and one of another kind.
+    // Wrong arguments from the library: an impossible length, a null handle, and the handle of a callback for
+    // another kind of response.
     void* host = HostHandles::Register(
         std::make_shared<Utils::FunctionWrapper<Proto::SCMsgPhoneCallRes>>(Note("call", Room)));
     Utils::FunctionAssistant<Proto::SCMsgPhoneCallRes>::Callback(0, library.Buffer("abc"), -3, host);
@@ -102,7 +103,7 @@ TEST_F(BorderTest, TheFrameServiceStartsLogsAndStops) {
     library.log(3, nullptr, 0);
     EXPECT_EQ(TakeHeard(), (Lines{"1 'conn'", "3 ''"}));
 
-    // What nobody will answer any more is answered here, and late callbacks reach nobody.
+    // Uninit() answers all open requests with an error. Callbacks that come later have no effect.
     PhonePb::Call(Note("call", Room), uint64_t(5));
     FriendPb::DeleteFriend(Note("delete"), uint64_t(5));
     frame.Uninit();
@@ -140,7 +141,8 @@ TEST_F(BorderTest, WorldEventsCarryTheMessageOfTheirNumber) {
     EXPECT_EQ(TakeErrors(), Lines{});
     library.WorldEvent(16, "\x0a\x7f");
     EXPECT_EQ(TakeHeard(), Lines{"16 0 0 SCMsgNearbyUpd"});
-    EXPECT_EQ(TakeErrors(), Lines{"[QELBase][World.WorldEventCallback]Error:2 bytes are no SCMsgNearbyUpd"});
+    EXPECT_EQ(TakeErrors(),
+              Lines{"[QELBase][World.WorldEventCallback]Error:2 bytes can't be parsed as SCMsgNearbyUpd"});
 
     pb.Uninit();
     library.WorldEvent(30, session);

@@ -92,7 +92,7 @@ void FakeLibrary::Call(const Waiting& waiting, int32_t status, const Bytes& byte
 
 void* FakeLibrary::Buffer(const Bytes& bytes) {
     if (!bytes) return nullptr;
-    // An empty message is a buffer too.
+    // An empty message also needs a buffer, so allocate at least one byte.
     void* buffer = std::malloc(bytes->size() + 1);
     std::memcpy(buffer, bytes->data(), bytes->size());
     m_buffers.insert(buffer);

@@ -13,11 +13,12 @@
 #include "client/world/native/HostHandles.h"
 #include "engine/base/Text.h"
 
-/// Stands in for both native libraries while it lives: writes every call down as a line of C name and
-/// arguments, keeps what waits for an answer, and watches over its buffers.
+/// Replaces the native libraries for the network traffic and for the world server until it's destroyed. Notes
+/// each call as a line with the C function's name and its arguments, stores the open requests, and checks
+/// that buffers are released correctly.
 class FakeLibrary {
 public:
-    /// The bytes of an answer or event; none is a null pointer.
+    /// The bytes of a response or event. Without a value, the client gets a null pointer.
     struct Bytes : std::optional<std::string> {
         Bytes() = default;
         Bytes(std::string bytes) : optional(std::move(bytes)) {}
@@ -28,11 +29,11 @@ public:
     FakeLibrary();
     ~FakeLibrary();
 
-    /// Calls since the last time it was asked, without the freeing of buffers.
+    /// Returns the calls since the last TakeCalls(), except those that release buffers.
     std::vector<std::string> TakeCalls() { return std::exchange(m_calls, {}); }
 
-    /// Answers the oldest open request to the C function `name`. The host stays known, for answers that come
-    /// twice.
+    /// Answers the oldest open request that was made with the C function `name`. AnswerAgain() then sends
+    /// another response to the same request.
     void Answer(const std::string& name, int32_t status, const Bytes& bytes = {});
     void AnswerAgain(int32_t status, const Bytes& bytes = {}) { Call(m_last, status, bytes); }
     void AnswerAll(int32_t status) {
@@ -40,17 +41,19 @@ public:
     }
 
     void WorldEvent(int32_t type, const Bytes& bytes = {}, int32_t errorCode = 0, int32_t detail = 0);
-    /// `name`: the function that set the callback, for example "world_set_friend_event_callback".
+    /// Calls the callback that was set with the C function `name`, for example
+    /// "world_set_friend_event_callback".
     void Event(const std::string& name, int32_t type, const Bytes& bytes = {});
 
-    /// What getters find, by C name; without an entry they fail.
+    /// Values that the library's getters return, by the name of the C function. Getters without an entry
+    /// fail.
     std::map<std::string, std::string> values;
     uint64_t timestamp = 0;
 
-    /// A buffer that the client has to release.
+    /// Creates a buffer that the client has to release.
     void* Buffer(const Bytes& bytes);
     size_t LiveBuffers() const { return m_buffers.size(); }
-    /// Buffers released with world_memory_free so far.
+    /// Number of buffers that have been released with world_memory_free().
     int worldFrees = 0;
 
     frame_init_cb started = nullptr;
@@ -82,7 +85,8 @@ private:
         Entry = &Entered::Function;
     }
 
-    // One argument each: values go into the line, callbacks and hosts are kept.
+    // Take() is called with each argument of a call. It adds values to the line, and stores callbacks and the
+    // pointers that callbacks get back.
     template <typename T>
     void Take(const std::string&, std::string& line, T value) {
         if constexpr (std::is_arithmetic_v<T>) line += " " + engine::ToText(value);

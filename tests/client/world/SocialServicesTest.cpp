@@ -62,7 +62,7 @@ protected:
     void Push(int32_t type, const FakeLibrary::Bytes& bytes = {}) {
         library.Event("world_set_friend_event_callback", type, bytes);
     }
-    /// Friends, requests received, requests sent.
+    /// Returns the ids in the three caches: friends, received requests and sent requests.
     Lines Caches() {
         return {Keys(service->CachedFriendsDic()), Keys(service->CachedFriendRequestsDic()),
                 Keys(service->CachedSendoutRequestsDic())};
@@ -124,8 +124,8 @@ TEST_F(FriendServiceTest, FriendsLeaveTheRequestsAndDamagedPushesChangeNothing) 
 
     Push(3, "\x0a\x7f");
     EXPECT_EQ(Caches(), (Lines{"5,", "6,", "7,"}));
-    EXPECT_EQ(TakeErrors(),
-              Lines{"[QELBase][Friend.FriendEventAssistantCallback]Error:2 bytes are no SCMsgFriendListRes"});
+    EXPECT_EQ(TakeErrors(), Lines{"[QELBase][Friend.FriendEventAssistantCallback]Error:2 bytes can't be "
+                                  "parsed as SCMsgFriendListRes"});
     Push(3);
     Push(6, "unknown");
     EXPECT_EQ(Caches(), (Lines{"", "6,", "7,"}));
@@ -133,7 +133,7 @@ TEST_F(FriendServiceTest, FriendsLeaveTheRequestsAndDamagedPushesChangeNothing) 
     EXPECT_THAT(trace.back(),
                 testing::MatchesRegex(R"(FriendEventAssistantCallback\(type=6, data=[0-9]+, len=7\))"));
 
-    // The next account must not see any of it.
+    // The next account must not see any of these friends and requests.
     Push(3, Friends({5}));
     AccountLeft.Raise();
     EXPECT_EQ(Caches(), (Lines{"", "", ""}));
@@ -253,8 +253,9 @@ TEST_F(MessageServiceTest, KnownChannelsComeAndGo) {
     Push(2, hall);
     EXPECT_EQ(*service->CachedChannelsDic().Find("Hall"), entered);
     Push(2, "\x0a\x7f");
-    EXPECT_EQ(TakeErrors(),
-              Lines{"[QELBase][Message.MessageEventCallback]Error:2 bytes are no ChannelBaseInfo"});
+    EXPECT_EQ(
+        TakeErrors(),
+        Lines{"[QELBase][Message.MessageEventCallback]Error:2 bytes can't be parsed as ChannelBaseInfo"});
     Push(3, hall);
     EXPECT_EQ(service->GetChannelIdFromName("Hall"), "");
     EXPECT_EQ(service->CachedChannelsDic().Count(), 1u);
@@ -359,8 +360,8 @@ TEST_F(WorldTest, CallsAreSignalledBothWays) {
     Proto::SCMsgPhoneAnswerUpd answer;
     answer.set_enumanswer(Proto::EnumPhoneAnswer_TimeoutRefuse);
     push(1, answer);
-    EXPECT_EQ(TakeErrors(),
-              Lines{"[QELBase][Phone.PhoneEventAssistantCallback]Error:a call without the other side's id"});
+    EXPECT_EQ(TakeErrors(), Lines{"[QELBase][Phone.PhoneEventAssistantCallback]Error:a call event doesn't "
+                                  "contain the other user's id"});
     answer.mutable_msgdstobjid()->set_nid(5);
     push(1, answer);
     Proto::SCMsgPhoneHungUpUpd hungUp;

@@ -1,7 +1,7 @@
 #include "client/world/WorldService.h"
 
 #include "client/protocol/world_protocal_define.pb.h"
-#include "client/world/Translation.h"
+#include "client/world/Conversion.h"
 #include "client/world/records/WorldRecords.h"
 #include "client/world/replica/WorldContext.h"
 #include "tests/client/world/WorldTest.h"
@@ -75,7 +75,8 @@ std::string RolesIn(const RoleList& roles) {
     return text;
 }
 
-/// Roles 1, 2 and so on with these models, and one that doesn't say who it is.
+/// Returns the server's list of the user's roles, the characters of an account. They have the ids 1, 2 and so
+/// on, one for each of these models. The first entry is empty: it has no id.
 Proto::SCRoleListRes RoleReply(const std::vector<uint64_t>& models, const char* modelConfig) {
     Proto::SCRoleListRes reply;
     reply.add_arrplayerlist();
@@ -98,7 +99,7 @@ TEST_F(WorldServiceTest, RolesExpireByTheirModels) {
     } cases[] = {
         {"", "roles 0 1 Wu 16777217,"},
         {R"([{"id":16777217,"tm_limit_start":0,"tm_limit_end":0}])", "roles 0 1 Wu 16777217 expired,"},
-        // A neighbour that is the same number as a float, and a time that is the same within two minutes.
+        // As floats, the ids 16777216 and 16777217 would be equal, and so would two times within two minutes.
         {R"([{"id":16777216},{"id":16777217,"tm_limit_end":1700000000001}])", "roles 0 1 Wu 16777217,"},
         {R"([{"id":16777217,"tm_limit_end":1700000000000}])", "roles 0 1 Wu 16777217 expired,"},
         {R"([{"id":"16777217","tm_limit_end":1.8e12},{"id":16777217}])", "roles 0 1 Wu 16777217,"},
@@ -132,7 +133,7 @@ TEST_F(WorldServiceTest, FailedAndEmptyAnswersBringDefaults) {
     EXPECT_EQ(ask(0, {}), "spaces 0 0 no list");
     EXPECT_EQ(ask(3, reply), "spaces 3 0 no list");
 
-    // Refused words come with the failure.
+    // If a name is refused, the response still has the forbidden words.
     Proto::SCCreateRoleRes refusal;
     refusal.set_roleid(5);
     refusal.add_sensitive_words("rude");
@@ -149,9 +150,9 @@ TEST_F(WorldServiceTest, EventsReachListenersAsRecords) {
         [&](auto type, auto errorCode, int32_t detail, const engine::Payload& data) {
             std::string what = data.Empty() ? "nothing" : data.KindName();
             if (const auto* text = data.Get<std::string>()) what = "'" + *text + "'";
-            if (const auto session = data.Record<ChangeSessionIdUpd>())
+            if (const auto session = data.GetShared<ChangeSessionIdUpd>())
                 what = engine::ToText(session->SessionId);
-            if (const auto area = data.Record<AreaUpd>())
+            if (const auto area = data.GetShared<AreaUpd>())
                 what = engine::Format("{0} {1} {2}", !!area->EnterArea, !!area->UpdArea, area->LeaveArea->Id);
             heard.push_back(engine::Format("{0} {1} {2} {3}", type, errorCode, detail, what));
         });
@@ -209,7 +210,7 @@ TEST_F(WorldServiceTest, TheAccountIsForgottenWhenItLeaves) {
     library.WorldEvent(12);
     EXPECT_EQ(TakeHeard(), (Lines{"left", "12 player False"}));
 
-    // Both ways in which a session ends without a word of the server.
+    // DisconnectWorldServer() and Login() end the session without a message from the server.
     enter();
     service->DisconnectWorldServer();
     EXPECT_FALSE(service->GetCurrentPlayer());

@@ -9,7 +9,8 @@
 
 using Lines = std::vector<std::string>;
 
-/// A test with the native libraries played by a fake: at its end no buffer and no host handle may be alive.
+/// Fixture with a fake of the native libraries. At the end, the client must have released all buffers, and
+/// all handles that stand for its callbacks.
 class WorldTest : public testing::Test {
 protected:
     WorldTest() {
@@ -24,7 +25,8 @@ protected:
         EXPECT_EQ(Telvo::Zuzi::QEL::Frame::Common::HostHandles::Count(), 0u);
     }
 
-    /// A handler that notes "name status" and what `describe` says of the record.
+    /// Returns a handler that adds "NAME STATUS" to `heard`, followed by what `describe` returns for the
+    /// record.
     template <typename Record>
     auto Note(std::string name, std::string (*describe)(const Record&)) {
         return [=, this](int32_t status, const std::shared_ptr<Record>& record) {

@@ -14,14 +14,15 @@
 
 namespace engine::test {
 
-/// A component with an asset of its own.
+/// A component that refers to an asset.
 class Sign : public Component {
 public:
     Asset<TextFile> text;
     BOOST_DESCRIBE_CLASS(Sign, (Component), (text), (), ())
 };
 
-/// Writes content, then starts an application over it.
+/// Fixture with a temporary content folder. Tests write content to it, and then start an application that
+/// uses it.
 class CatalogTest : public OwnFolders {
 protected:
     struct Thing {
@@ -34,7 +35,7 @@ protected:
         ComponentType::Register<Sign>();
     }
 
-    /// A catalog with the files that it names; those at an address are only named.
+    /// Writes a catalog and its files. Entries with a web address get no file.
     void Write(const std::string& path, const std::vector<Thing>& things) {
         JsonData entries = JsonData::Array();
         for (const Thing& thing : things) {

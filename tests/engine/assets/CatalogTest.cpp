@@ -17,9 +17,9 @@ TEST_F(CatalogTest, EveryRequestCompletesOnceInALaterFrame) {
           {"Street", "scene", "street.json", "{}"},
           {"broken", "template", "broken.json", "{"}});
     Start();
-    Catalog& catalog = Catalog::Shared();
+    Catalog& catalog = Catalog::OfSpace();
     const std::string path = folders::Content() + "/catalog.json";
-    const std::function<std::shared_ptr<Loading>()> requests[] = {
+    const std::function<std::shared_ptr<LoadRequest>()> requests[] = {
         [&] { return catalog.LoadAsset<TextFile>("text"); },
         [&] { return catalog.LoadAsset<Template>("lamp"); },
         [&] { return catalog.Instantiate("lamp"); },
@@ -35,29 +35,29 @@ TEST_F(CatalogTest, EveryRequestCompletesOnceInALaterFrame) {
     for (size_t i = 0; i < std::size(requests); ++i) {
         for (const bool waits : {false, true}) {
             int completions = 0;
-            std::shared_ptr<Loading> load;
-            const auto count = [&](Loading&) { ++completions; };
-            // From inside a frame, where the rest of that frame is still to come.
+            std::shared_ptr<LoadRequest> load;
+            const auto count = [&](LoadRequest&) { ++completions; };
+            // Start loading in the middle of a frame. The load mustn't complete in the rest of this frame.
             app->queue.Queue([&] {
                 load = requests[i]();
                 load->Then(count);
                 if (waits) load->Wait();
                 EXPECT_TRUE(load->Done() || !waits) << i;
             });
-            app->Step();
+            app->RunFrame();
             EXPECT_EQ(completions, 0) << i;
             EXPECT_TRUE(load->KeepWaiting()) << i;
-            ASSERT_TRUE(app->StepUntil([&] { return completions > 0; }, 100000)) << i;
+            ASSERT_TRUE(app->RunUntil([&] { return completions > 0; }, 100000)) << i;
             EXPECT_EQ(load->Status(), i < 6 ? LoadStatus::Succeeded : LoadStatus::Failed)
                 << i << load->Error();
             EXPECT_EQ(load->Error().empty(), i < 6) << i;
             EXPECT_FALSE(load->KeepWaiting()) << i;
-            app->Step();
+            app->RunFrame();
             EXPECT_EQ(completions, 1) << i;
             load->Then(count);
             EXPECT_EQ(completions, 1) << i;
-            app->Step();
-            app->Step();
+            app->RunFrame();
+            app->RunFrame();
             EXPECT_EQ(completions, 2) << i;
         }
     }
@@ -72,7 +72,7 @@ TEST_F(CatalogTest, TemplatesComeWithTheirAssets) {
           {"words"}},
          {"words", "text", "words.txt", "\xEF\xBB\xBFWelcome"}});
     Start();
-    Catalog& catalog = Catalog::Internal();
+    Catalog& catalog = Catalog::OfClient();
     SceneObject* wall = SceneObject::Create("Wall");
     wall->Transform().SetPosition({5, 0, 0});
     const auto hung = catalog.Instantiate("mobile/Sign.prefab", wall),
@@ -85,7 +85,8 @@ TEST_F(CatalogTest, TemplatesComeWithTheirAssets) {
     EXPECT_EQ(text->Text(), "Welcome") << "without its byte order mark";
     EXPECT_EQ(free->Result()->GetComponent<Sign>()->text, text);
 
-    // One template for all, which code may change, for as long as somebody has it.
+    // All instances come from one template, which code may change. The changes last as long as something uses
+    // the template.
     const auto load = catalog.LoadAsset<Template>("mobile/Sign.prefab");
     load->Wait();
     load->Result()->Root().SetTag("new");
@@ -97,7 +98,7 @@ TEST_F(CatalogTest, TemplatesComeWithTheirAssets) {
     load->Release();
     catalog.ReleaseInstance(third->Result().Get());
     catalog.ReleaseInstance(hung->Result().Get());
-    app->Step();
+    app->RunFrame();
     const auto fresh = catalog.Instantiate("mobile/Sign.prefab");
     fresh->Wait();
     EXPECT_EQ(fresh->Result()->Tag(), "");
@@ -107,7 +108,7 @@ TEST_F(CatalogTest, TemplatesComeWithTheirAssets) {
     fresh->Then([&](auto& load) { told.push_back(load.Result()->Name()); });
     fresh->Then({&wall->Transform(), [&](auto&) { told.push_back("gone"); }});
     wall->Destroy();
-    app->StepUntil([&] { return !late->KeepWaiting(); });
+    app->RunUntil([&] { return !late->KeepWaiting(); });
     EXPECT_EQ(late->Status(), LoadStatus::Failed);
     EXPECT_THAT(told, ElementsAre("Sign"));
     EXPECT_TRUE(log.empty()) << log.front();
@@ -126,17 +127,17 @@ TEST_F(CatalogTest, DamageIsNamedAndTheRestLoads) {
     Start();
     EXPECT_THAT(log, testing::Each(StartsWith(root + "/content/catalog.json")));
     EXPECT_THAT(log, testing::Contains(HasSubstr("\"path\": sha256")));
-    EXPECT_EQ(log.size(), 6u);  // three entries, once for each catalog
+    EXPECT_EQ(log.size(), 6u);  // three entries, in each of the two catalogs
     log.clear();
 
-    EXPECT_EQ(TextOf(Catalog::Internal(), "good"), "good");
+    EXPECT_EQ(TextOf(Catalog::OfClient(), "good"), "good");
     EXPECT_THAT(log, ElementsAre(HasSubstr("\"good\" needs \"ghost\"")));
     log.clear();
-    EXPECT_THAT(TextOf(Catalog::Internal(), "nowhere"), HasSubstr("missing"));
-    EXPECT_THAT(TextOf(Catalog::Internal(), "changed"), HasSubstr("checksum"));
-    EXPECT_THAT(TextOf(Catalog::Internal(), "short"), HasSubstr("4 bytes instead of 9"));
+    EXPECT_THAT(TextOf(Catalog::OfClient(), "nowhere"), HasSubstr("missing"));
+    EXPECT_THAT(TextOf(Catalog::OfClient(), "changed"), HasSubstr("checksum"));
+    EXPECT_THAT(TextOf(Catalog::OfClient(), "short"), HasSubstr("4 bytes instead of 9"));
     EXPECT_EQ(log.size(), 3u);
-    EXPECT_THAT(TextOf(Catalog::Internal(), "path"), HasSubstr("No catalog has"));
+    EXPECT_THAT(TextOf(Catalog::OfClient(), "path"), HasSubstr("No catalog has"));
 }
 
 TEST_F(CatalogTest, TransformsLeadToAnotherPackage) {
@@ -149,14 +150,14 @@ TEST_F(CatalogTest, TransformsLeadToAnotherPackage) {
     files::Remove(package + "/old.txt");
     Start();
     std::vector<std::string> asked;
-    const Catalog::Transform transform([&](const std::string& location) {
+    const Catalog::LocationTransform transform([&](const std::string& location) {
         const std::string file = location.substr(location.rfind('/') + 1);
         asked.push_back(file);
         return file == "settings.json" || file == "catalog.json" ? package + "/" + file : location;
     });
-    Catalog& shared = Catalog::Shared();
-    shared.AddTransform(transform);
-    // What was read before stays until it's cleared.
+    Catalog& shared = Catalog::OfSpace();
+    shared.AddLocationTransform(transform);
+    // The catalog keeps its entries until it's cleared, so `transform` has no effect yet.
     EXPECT_EQ(TextOf(shared, "name"), "shipped");
     asked.clear();
     shared.Clear();
@@ -164,13 +165,13 @@ TEST_F(CatalogTest, TransformsLeadToAnotherPackage) {
     EXPECT_EQ(TextOf(shared, "name"), "downloaded");
     EXPECT_THAT(asked, ElementsAre("settings.json", "catalog.json", "name.txt"));
     EXPECT_EQ(TextOf(shared, "old"), "unchanged");
-    // A package lists only what it brings.
+    // What the package doesn't contain comes from the client's own content.
     EXPECT_EQ(TextOf(shared, "own"), "the client's");
-    EXPECT_EQ(TextOf(Catalog::Internal(), "name"), "shipped");
+    EXPECT_EQ(TextOf(Catalog::OfClient(), "name"), "shipped");
 
-    shared.RemoveTransform(transform);
+    shared.RemoveLocationTransform(transform);
     shared.Reset();
-    shared.AddTransform(transform);
+    shared.AddLocationTransform(transform);
     EXPECT_EQ(TextOf(shared, "name"), "shipped");
 }
 
@@ -180,7 +181,7 @@ TEST_F(CatalogTest, AKeyIsLookedUpInTheNamedFileFirst) {
     Write(one, {{"lamp", "text", "a.txt", "one"}, {"own", "text", "b.txt", "own one"}});
     Write(two, {{"lamp", "text", "a.txt", "two"}, {"own", "text", "b.txt", "own two"}});
     Start();
-    Catalog& catalog = Catalog::Shared();
+    Catalog& catalog = Catalog::OfSpace();
     for (const std::string& path : {one, two}) catalog.LoadCatalog(path);
     EXPECT_EQ(TextOf(catalog, "lamp"), "shipped");
     EXPECT_EQ(TextOf(catalog, "lamp", one), "one");
@@ -200,10 +201,11 @@ public:
 
     Task<> Walk() {
         co_await LoadScene("Welcome", SceneMode::Single);
-        seen.push_back(Scenes::Get().Active().Name());
+        seen.push_back(Scenes::Get().ActiveScene().Name());
         const auto load = LoadScene("Initialize", SceneMode::Additive);
         co_await load;
-        seen.push_back(Scenes::Get().Active().Name() + std::to_string(Scenes::Get().Loaded().size()));
+        seen.push_back(Scenes::Get().ActiveScene().Name() +
+                       std::to_string(Scenes::Get().LoadedScenes().size()));
     }
 };
 
@@ -217,12 +219,12 @@ TEST_F(CatalogTest, ScenesOpenByName) {
     object->SurviveSceneLoads();
     Guide& guide = *object->AddComponent<Guide>();
     guide.StartTask(guide.Walk());
-    app->StepUntil([&] { return guide.seen.size() == 2; }, 100000);
+    app->RunUntil([&] { return guide.seen.size() == 2; }, 100000);
     EXPECT_THAT(guide.seen, ElementsAre("Welcome", "Welcome3"));
     EXPECT_EQ(app->GetScenes().FindFirst<Sign>()->text->bytes, "Welcome");
 
-    const auto later = Catalog::Internal().LoadScene("Welcome", SceneMode::Single, false);
-    app->StepUntil([&] { return !later->KeepWaiting(); }, 100000);
+    const auto later = Catalog::OfClient().LoadScene("Welcome", SceneMode::Single, false);
+    app->RunUntil([&] { return !later->KeepWaiting(); }, 100000);
     EXPECT_TRUE(app->GetScenes().Find("Main"));
     later->Activate();
     EXPECT_FALSE(app->GetScenes().Find("Main"));
@@ -230,9 +232,9 @@ TEST_F(CatalogTest, ScenesOpenByName) {
 
     const std::string other = root + "/other/catalog.json";
     Write(other, {{"Welcome@phone", "scene", "p.json", R"({"children":[{"name":"Sample"}]})"}});
-    Catalog::Shared().LoadCatalog(other);
-    Catalog::Shared().LoadScene("Welcome", SceneMode::Single)->Wait();
-    EXPECT_TRUE(app->StepUntil([&] { return bool(app->GetScenes().Find("Canvas")); }, 100000))
+    Catalog::OfSpace().LoadCatalog(other);
+    Catalog::OfSpace().LoadScene("Welcome", SceneMode::Single)->Wait();
+    EXPECT_TRUE(app->RunUntil([&] { return bool(app->GetScenes().Find("Canvas")); }, 100000))
         << "the form for phones is another scene's";
 
     LoadScene("Nowhere", SceneMode::Single);
@@ -252,7 +254,7 @@ TEST_F(CatalogTest, AFileIsReadOnceAndBesideTheMainThread) {
         reader = std::this_thread::get_id();
         return Asset<TextFile>::Make(TextFile{std::move(bytes)});
     });
-    AssetKinds::RegisterForm<Poster, TextFile>(
+    AssetKinds::RegisterConversion<Poster, TextFile>(
         "counted", [](const Asset<TextFile>& text) { return Asset<Poster>::Make(Poster{text}); });
     Ship({{"words", "counted", "words.txt", "Welcome"},
           {"Wall",
@@ -264,26 +266,28 @@ TEST_F(CatalogTest, AFileIsReadOnceAndBesideTheMainThread) {
           {"Cellar", "scene", "cellar.json", "{}", {"rules"}},
           {"rules", "counted", "rules.txt", "No lights"}});
     Start();
-    const auto run = [&](const std::shared_ptr<Loading>& load) {
-        app->StepUntil([&] { return !load->KeepWaiting(); }, 100000);
+    const auto run = [&](const std::shared_ptr<LoadRequest>& load) {
+        app->RunUntil([&] { return !load->KeepWaiting(); }, 100000);
     };
-    // What was loaded for a scene waits with it.
-    const auto scene = Catalog::Internal().LoadScene("Wall", SceneMode::Single, false);
+    // The assets of a scene are read when it's loaded. They aren't read again when the scene is activated,
+    // nor when something else requests them while the scene is open.
+    const auto scene = Catalog::OfClient().LoadScene("Wall", SceneMode::Single, false);
     run(scene);
     EXPECT_NE(reader, std::this_thread::get_id());
     scene->Activate();
     const Asset<TextFile> text = app->GetScenes().FindFirst<Sign>()->text;
-    const auto poster = Catalog::Internal().LoadAsset<Poster>("words");
+    const auto poster = Catalog::OfClient().LoadAsset<Poster>("words");
     run(poster);
     EXPECT_EQ(poster->Result()->text, text);
     EXPECT_EQ(reads, 1);
 
-    // What was prepared serves a package that comes later and brings nothing new.
-    const auto prepared = Catalog::Internal().Prepare("Cellar");
-    run(prepared);
-    Catalog::Internal().Clear();
-    Catalog::Internal().SetPackage("package", false);
-    run(Catalog::Internal().LoadScene("Cellar", SceneMode::Single));
+    // Prepared assets are also used after another package has been added, if that package doesn't replace
+    // them.
+    const auto preloaded = Catalog::OfClient().Preload("Cellar");
+    run(preloaded);
+    Catalog::OfClient().Clear();
+    Catalog::OfClient().SetPackage("package", false);
+    run(Catalog::OfClient().LoadScene("Cellar", SceneMode::Single));
     EXPECT_EQ(reads, 2);
 }
 
@@ -296,13 +300,13 @@ TEST_F(CatalogTest, AChainOfNeedsMayBeLong) {
         entry["key"] = std::to_string(i);
         entry["kind"] = "text";
         entry["url"] = "a.txt";
-        // The last needs the first: a ring.
+        // The last entry depends on the first one, which makes a cycle.
         entry["deps"].Add(std::to_string((i + 1) % Length));
     }
     files::Write(root + "/content/catalog.json", catalog.Write());
     files::Write(root + "/content/a.txt", "there");
     Start();
-    EXPECT_EQ(TextOf(Catalog::Internal(), "0"), "there");
+    EXPECT_EQ(TextOf(Catalog::OfClient(), "0"), "there");
     EXPECT_TRUE(log.empty()) << log.front();
 }
 
@@ -311,7 +315,7 @@ TEST_F(CatalogTest, ResourcesAreThereBeforeAnyCatalog) {
           {{"mobile/UI/Login", "template", "login.json", R"({"name":"Phone"})"},
            {"mobile/UI/Login@headset", "template", "vr.json", R"({"name":"Headset"})"},
            {"mobile/UI/Broken", "template", "broken.json", "{"}});
-    Start();  // registers the kinds
+    Start();  // registers the kinds of assets
     app = nullptr;
     EXPECT_EQ(Resources::Load<Template>("mobile/UI/Login")->Root().Name(), "Phone");
     Settings::Get().profile = "headset";

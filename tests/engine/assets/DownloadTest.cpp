@@ -9,7 +9,7 @@ using outside::Reply;
 using outside::Request;
 using testing::HasSubstr;
 
-/// Two files on a server, of which one needs the other.
+/// Two files on a server. "lamp" depends on "shade".
 class DownloadTest : public CatalogTest {
 protected:
     DownloadTest() {
@@ -27,12 +27,12 @@ protected:
 };
 
 TEST_F(DownloadTest, BringsAllFilesOnceWithRisingProgress) {
-    Catalog& catalog = Catalog::Shared();
+    Catalog& catalog = Catalog::OfSpace();
     server.AddFault("/shade", {.times = 1, .late = std::chrono::milliseconds(50)});
     const auto first = catalog.Download("lamp"), second = catalog.Download("lamp");
     EXPECT_FALSE(first->Done());
     float progress = 0;
-    app->StepUntil(
+    app->RunUntil(
         [&] {
             EXPECT_GE(first->Progress(), progress);
             progress = first->Progress();
@@ -46,12 +46,12 @@ TEST_F(DownloadTest, BringsAllFilesOnceWithRisingProgress) {
     EXPECT_TRUE(catalog.Download("lamp")->Done());
     EXPECT_EQ(TextOf(catalog, "lamp"), "light");
     EXPECT_EQ(server.Requests().size(), 2u);
-    app->Step();  // lets go of the text
+    app->RunFrame();  // releases the text
     catalog.ClearCached("lamp");
     const auto again = catalog.Download("shade");
     EXPECT_FALSE(again->Done());
     EXPECT_EQ(TextOf(catalog, "lamp"), "light");
-    again->Wait();  // or it might bring the file once more after the clearing
+    again->Wait();  // or it might write the file again after ClearDownloads()
     EXPECT_EQ(server.Requests().size(), 4u);
     EXPECT_TRUE(Catalog::ClearDownloads());
     EXPECT_THAT(files::List(folders::Cache()), testing::IsEmpty());
@@ -68,23 +68,23 @@ TEST_F(DownloadTest, WrongBytesAreNeverUsed) {
     };
     for (const auto& expected : cases) {
         server.AddFault("/lamp", expected.fault);
-        const auto load = Catalog::Shared().Download("lamp");
+        const auto load = Catalog::OfSpace().Download("lamp");
         load->Wait();
         EXPECT_EQ(load->Status(), LoadStatus::Failed);
         EXPECT_THAT(load->Error(), HasSubstr("\"lamp\" can't be loaded"));
         EXPECT_THAT(load->Error(), HasSubstr(expected.reason));
         EXPECT_THAT(load->Error(), testing::Not(HasSubstr("127.0.0.1")));
     }
-    EXPECT_EQ(TextOf(Catalog::Shared(), "lamp"), "light");
+    EXPECT_EQ(TextOf(Catalog::OfSpace(), "lamp"), "light");
 
-    // A copy that was damaged in the cache is fetched again.
+    // If the copy in the cache is damaged, the file is downloaded again.
     files::Write(folders::Cache() + "/assets/" + ToHex(Sha256(lamp)), "LIGHT");
-    EXPECT_EQ(TextOf(Catalog::Shared(), "lamp"), "light");
+    EXPECT_EQ(TextOf(Catalog::OfSpace(), "lamp"), "light");
 }
 
 TEST_F(DownloadTest, TheApplicationsEndWaitsForNobody) {
     server.AddFault("/lamp", {.silent = true});
-    const auto load = Catalog::Shared().Download("lamp");
+    const auto load = Catalog::OfSpace().Download("lamp");
     server.WaitForRequests(1);
     const auto begin = std::chrono::steady_clock::now();
     app = nullptr;

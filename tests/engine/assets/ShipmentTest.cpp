@@ -6,7 +6,7 @@ namespace engine::test {
 
 using testing::HasSubstr;
 
-/// Runs the build's own program over folders like those of content/.
+/// Runs the program that builds catalogs, with folders like those of content/.
 class ShipmentTest : public CatalogTest {
 protected:
     bool Ship() {
@@ -36,13 +36,13 @@ TEST_F(ShipmentTest, EverythingIsFoundByTheKeyThatItsPlaceGives) {
     files::Write(root + "/content/config/made", "by another");
     ASSERT_TRUE(Ship());
     EXPECT_THAT(files::Read(root + "/errors"),
-                HasSubstr(R"("Welcome" names "Ghost.png", which isn't shipped)"));
+                HasSubstr(R"("Welcome" refers to "Ghost.png", which isn't part of the content)"));
 
     Start();
     LoadScene("Welcome", SceneMode::Single)->Wait();
     EXPECT_EQ(app->GetScenes().FindFirst<Sign>()->text->bytes, "[1]");
     for (const auto& [key, name] : {std::pair{"pc/UI/Tips.prefab", "Tips"}, {"vr/UI/Tips.prefab", "Near"}}) {
-        const auto view = Catalog::Internal().LoadAsset<Template>(key);
+        const auto view = Catalog::OfClient().LoadAsset<Template>(key);
         view->Wait();
         EXPECT_EQ(view->Result()->Root().Name(), name);
     }
@@ -50,13 +50,14 @@ TEST_F(ShipmentTest, EverythingIsFoundByTheKeyThatItsPlaceGives) {
     EXPECT_EQ(Resources::Load<Template>("mobile/UI/Login")->Root().Name(), "Desktop");
     EXPECT_EQ(files::Read(folders::Content() + "/config/envConfig.json"), "old");
 
-    // The next shipment follows the changes, and leaves alone what it didn't bring.
+    // The next run applies all changes, including removed files. It leaves "made" alone, because that file
+    // doesn't come from an earlier run.
     files::Remove(root + "/source/config/envConfig.json");
     Put("assets/ModelInfo.json", "[2]");
     ASSERT_TRUE(Ship());
     EXPECT_THAT(files::List(folders::Content() + "/config"), testing::ElementsAre("made"));
-    Catalog::Internal().Clear();
-    EXPECT_EQ(TextOf(Catalog::Internal(), "ModelInfo.json"), "[2]");
+    Catalog::OfClient().Clear();
+    EXPECT_EQ(TextOf(Catalog::OfClient(), "ModelInfo.json"), "[2]");
 
     Put("scenes/Broken.json", "{");
     EXPECT_FALSE(Ship());

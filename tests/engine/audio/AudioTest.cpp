@@ -31,18 +31,18 @@ protected:
         clip->Write(0, samples);
         return clip;
     }
-    static AudioSource* Source(Vector3 place, Asset<AudioClip> clip) {
+    static AudioSource* Source(Vector3 position, Asset<AudioClip> clip) {
         SceneObject* object = SceneObject::Create("source");
-        object->Transform().SetPosition(place);
+        object->Transform().SetPosition(position);
         const auto source = object->AddComponent<AudioSource>();
         source->SetClip(std::move(clip));
         return source;
     }
-    /// How loud left and right were while so many seconds went by.
+    /// Lets this many seconds pass, and returns how loud the left and the right channel were.
     std::pair<float, float> Hear(double seconds) {
-        audio::BeginRecording();
-        for (double t = 0; t < seconds; t += 0.02) app.Step(0.02);
-        const Asset<AudioClip> heard = audio::EndRecording();
+        audio::BeginOutputRecording();
+        for (double t = 0; t < seconds; t += 0.02) app.RunFrame(0.02);
+        const Asset<AudioClip> heard = audio::EndOutputRecording();
         float sums[2] = {};
         for (size_t i = 0; i < heard->Samples().size(); ++i)
             sums[i % 2] += heard->Samples()[i] * heard->Samples()[i];
@@ -75,7 +75,7 @@ TEST_F(AudioTest, SamplesThatAreNoNumbersSilenceNothingElse) {
         }
         bool read = false;
     };
-    // Its whole numbers, read as others, are anything.
+    // Mark the file's integer samples as floating-point numbers. Read as such, they can have any value.
     std::string wav = Tone(0.1)->ToWav();
     wav[20] = 3;
     wav[34] = 32;
@@ -109,7 +109,7 @@ TEST_F(AudioTest, AFilterWorksOverTheSoundOfItsObject) {
     EXPECT_EQ(Hear(0.1).first, 0);
     ears->GetComponent<Mute>()->Remove();
     mute->Remove();
-    // What was read ahead is heard first.
+    // Skip the sound that was buffered while the filters were still there.
     Hear(0.4);
     EXPECT_NEAR(Hear(0.1).first, both, both / 4);
 }
@@ -121,7 +121,7 @@ TEST_F(AudioTest, ASourceSoundsFromItsPlaceAndEndsInTime) {
     const auto [left, right] = Hear(0.2);
     EXPECT_GT(right, left * 1.5f);
     source->Transform().SetPosition({-40, 0, 0});
-    app.Step(0.05);
+    app.RunFrame(0.05);
     const auto [farLeft, farRight] = Hear(0.2);
     EXPECT_GT(farLeft, farRight);
     EXPECT_LT(farLeft, right / 2);
@@ -134,15 +134,16 @@ TEST_F(AudioTest, WhatIsCutOffDoesntClick) {
     AudioSource* source = Source({0, 0, 1}, Tone(2));
     const auto largestStep = [&](const std::function<void()>& cut) {
         source->Play();
-        audio::BeginRecording();
+        audio::BeginOutputRecording();
         for (int i = 0; i < 20; ++i) {
             if (i == 10) cut();
-            // Each time at another place of the wave.
-            app.Step(0.0203);
+            // The length of a frame isn't a multiple of the wave's length, so each frame ends at another
+            // position in the wave.
+            app.RunFrame(0.0203);
         }
-        const Asset<AudioClip> heard = audio::EndRecording();
+        const Asset<AudioClip> heard = audio::EndOutputRecording();
         float largest = 0;
-        // From the second half of the sound on: it begins at once.
+        // Skip the beginning, where the sound starts without a fade.
         for (size_t i = heard->Samples().size() / 4; i + 2 < heard->Samples().size(); ++i)
             largest = std::max(largest, std::abs(heard->Samples()[i + 2] - heard->Samples()[i]));
         return largest;
@@ -201,7 +202,7 @@ TEST_F(HeardTest, AFileGetsAllThatIsHeard) {
     EXPECT_NEAR(std::sqrt(sum * 2 / static_cast<float>(heard->Frames())), right, 0.01f);
 }
 
-/// With a file for a card: where it can't be written, there is none.
+/// Uses a file as the sound card. As long as the file can't be written, there is no sound card.
 TEST_F(SceneTest, SpeakersThatComeLaterSound) {
     const std::string folder = testing::TempDir() + "ostrel-speakers", card = folder + "/card";
     files::Remove(folder);
@@ -211,10 +212,10 @@ TEST_F(SceneTest, SpeakersThatComeLaterSound) {
     const Logger::Sink sink =
         Logger::Shared().SetSink([&](Severity, std::string_view line) { told.emplace_back(line); });
     audio::Start(app);
-    for (int i = 0; i < 100; ++i) app.Step(0.1);
+    for (int i = 0; i < 100; ++i) app.RunFrame(0.1);
     EXPECT_EQ(told.size(), 1u) << "not with each look";
     files::CreateFolder(folder);
-    for (int i = 0; i < 40; ++i) app.Step(0.1);
+    for (int i = 0; i < 40; ++i) app.RunFrame(0.1);
     for (int i = 0; i < 5000 && files::Size(card) == 0; ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     audio::Stop();
@@ -232,7 +233,7 @@ TEST_F(AudioTest, VolumeLoopAndReplacement) {
     EXPECT_TRUE(source->IsPlaying());
     AudioListener::SetVolume(0.25f);
     EXPECT_NEAR(Hear(0.5).first, loud / 4, loud / 20);
-    source->ignoresListener = true;
+    source->ignoresListenerVolume = true;
     EXPECT_NEAR(Hear(0.5).first, loud, loud / 20);
     AudioListener::SetVolume(1);
     source->SetClip(Tone(0));
@@ -240,14 +241,14 @@ TEST_F(AudioTest, VolumeLoopAndReplacement) {
     source->Play();
     EXPECT_FALSE(source->IsPlaying()) << "an empty clip is legal";
     source->SetClip(Tone(1));
-    source->SetPosition(0.9f);
+    source->SetTime(0.9f);
     source->loop = false;
     source->Play();
     Hear(0.2);
     EXPECT_FALSE(source->IsPlaying());
 }
 
-/// Plays what a test puts into it.
+/// A stream whose samples and state are set by the test.
 struct FakeStream : SoundStream {
     std::vector<float> samples;
     size_t read = 0;
@@ -269,11 +270,11 @@ struct FakeStream : SoundStream {
         return count / 2;
     }
     bool Ended() const override { return ended && read == samples.size(); }
-    void OnAhead(double seconds) override { ahead = seconds; }
+    void OnReadAhead(double seconds) override { ahead = seconds; }
     float Volume() const override { return volume; }
     float Yaw() const override { return yaw; }
-    bool Holds() const override { return holds; }
-    uint32_t Jumps() const override { return jumps; }
+    bool Paused() const override { return holds; }
+    uint32_t FlushCount() const override { return jumps; }
 };
 
 TEST_F(AudioTest, AStreamIsHeardAsItComes) {
@@ -322,10 +323,10 @@ TEST_F(AudioTest, AStreamWithoutAPlaceTurnsAroundTheListener) {
         const auto [left, right] = Hear(0.1);
         EXPECT_EQ(right > left * 1.5f ? 1 : left > right * 1.5f ? -1 : 0, side) << yaw;
     }
-    // A long frame is heard without a gap.
-    audio::BeginRecording();
-    app.Step(0.33);
-    const Asset<AudioClip> heard = audio::EndRecording();
+    // The sound has no gap, even if a frame takes long.
+    audio::BeginOutputRecording();
+    app.RunFrame(0.33);
+    const Asset<AudioClip> heard = audio::EndOutputRecording();
     size_t silent = 0;
     for (const float sample : heard->Samples()) silent += std::abs(sample) < 1e-3f;
     EXPECT_LT(silent, heard->Samples().size() * 3 / 4);
@@ -340,7 +341,7 @@ TEST_F(AudioTest, AClipMayBeWrittenWhileItPlays) {
     source->Clip()->Write(0, std::vector<float>(48000, 0.5f));
     Hear(0.04);
     EXPECT_GT(Hear(0.1).first, 0.1f);
-    EXPECT_NEAR(source->Position(), 0.24f, 0.05f);
+    EXPECT_NEAR(source->Time(), 0.24f, 0.05f);
     source->loop = false;
     Hear(1);
     EXPECT_FALSE(source->IsPlaying());
@@ -361,7 +362,8 @@ TEST(AudioClipTest, WavFilesReadBackAndDamageIsRefused) {
         }
     }
     EXPECT_THROW(AudioClip::FromWav("RIFF"), InvalidArgumentError);
-    // Channels, rate and bits that nothing plays; from 2^31 on a rate would be negative.
+    // Each entry is an offset in the WAV header and a value that can't be played there: numbers of channels,
+    // sample rates and bits per sample. A rate of 2^31 or more would become negative.
     const std::pair<size_t, std::string> damages[] = {
         {22, {"\0\0", 2}}, {22, "\x09"}, {24, {"\0\0\0\0", 4}}, {24, {"\0\0\0\x80", 4}}, {34, "\x0c"}};
     for (const auto& [place, value] : damages) {
@@ -378,7 +380,7 @@ struct FakeMicrophone : MicrophoneDevice {
     int HighestRate() const override { return 16000; }
     bool Begin(int) override { return !refuses && ++begun; }
     void End() override { --begun; }
-    bool Present() const override { return present; }
+    bool IsConnected() const override { return present; }
     void Read(double seconds, std::vector<float>& samples) override {
         samples.insert(samples.end(), static_cast<size_t>(seconds * 16000 + 0.5), 0.5f);
     }
@@ -392,14 +394,14 @@ TEST(MicrophoneTest, OpeningsOfOneDeviceDontDisturbEachOther) {
     device->refuses = false;
     const auto looping = Microphone::Open("", true, 1, 8000),
                whole = Microphone::Open("fake", false, 1, 16000);
-    for (int i = 0; i < 12; ++i) Microphone::Step(0.1);
+    for (int i = 0; i < 12; ++i) Microphone::Update(0.1);
     EXPECT_EQ(device->begun, 1);
     EXPECT_NEAR(static_cast<double>(looping->Position()), 1600, 2);
     EXPECT_FALSE(whole->Running()) << "a clip that doesn't loop stops when it is full";
     EXPECT_EQ(whole->Position(), 16000u);
     EXPECT_EQ(whole->Clip()->Samples()[15999], 0.5f);
     device->present = false;
-    Microphone::Step(0.1);
+    Microphone::Update(0.1);
     EXPECT_FALSE(looping->Running());
     EXPECT_EQ(device->begun, 0);
     EXPECT_TRUE(Microphone::Devices().empty());

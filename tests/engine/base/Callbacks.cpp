@@ -19,11 +19,11 @@ struct Lamp : Object {
     ~Lamp() override = default;
     void Note(int value) { values.push_back(value); }
     int Count() const { return static_cast<int>(values.size()); }
-    using Object::EndLife;
+    using Object::InvalidateRefs;
     std::vector<int> values;
 };
 
-/// Catches the log for one test.
+/// Collects the log's lines as long as this object exists.
 struct LogLines {
     LogLines() {
         before =
@@ -41,11 +41,12 @@ TEST(Ref, ReadsNoneAfterTheObjectsEndAndKeepsItsIdentity) {
     std::unordered_map<Ref<Object>, int> byObject{{base, 7}};
     const int id = first->InstanceId();
 
-    first->EndLife();
+    first->InvalidateRefs();
     EXPECT_FALSE(ref);
     EXPECT_TRUE(ref == nullptr);
     first.reset();
-    // The next object may get the same memory and the same life record.
+    // `second` may get the memory and the lifetime record of the destroyed object. `base` and `ref` must not
+    // refer to it.
     const Lamp second;
     EXPECT_EQ(base.Get(), nullptr);
     EXPECT_TRUE(ref.WasSet());
@@ -109,7 +110,8 @@ TEST(Delegate, FallsSilentWithItsOwner) {
     EXPECT_EQ(count() + owned(), 0);
     EXPECT_TRUE(count.Expired() && owned.Expired());
 
-    // Any shared thing may be the owner, and stays for a call that has begun.
+    // Any shared pointer may be the owner. If it's reset during a call, its object stays alive until the call
+    // has ended.
     auto cup = std::make_shared<std::string>("tea");
     const Delegate<size_t()> size(cup, [&, text = cup.get()] {
         cup.reset();
@@ -131,7 +133,7 @@ TEST(Event, LetsHandlersGoWithTheirOwners) {
     EXPECT_EQ(calls, 1);
     EXPECT_EQ(event.Count(), 1u);
 
-    // Also when it is never raised.
+    // Handlers of destroyed owners are removed even if the event is never raised.
     for (int i = 0; i < 1000; ++i) event += {std::make_shared<int>(), [&] { ++calls; }};
     EXPECT_LT(event.Count(), 10u);
 }
@@ -171,7 +173,7 @@ TEST(Event, ARaiseWorksOnTheListAsItStoodWhenItBegan) {
     event->Raise();
     EXPECT_THAT(calls, ElementsAre("first", "late"));
 
-    // The event itself may go while it is raised.
+    // A handler may destroy the event that is calling it.
     event->Clear();
     *event += [&] { event.reset(); };
     *event += late;

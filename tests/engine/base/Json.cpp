@@ -10,7 +10,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-/// The error's text, or "" when none came.
+/// Returns the text of the JsonError that `call` throws, or an empty string if there is none.
 template <typename Call>
 std::string JsonErrorOf(Call&& call) {
     try {
@@ -75,7 +75,7 @@ TEST(JsonData, WritesWhatCanBeReadAgain) {
                              "\"list\":[-1,true]}}";
     EXPECT_EQ(json.Write(), text);
     EXPECT_EQ(JsonData::Parse(text).Write(), text);
-    EXPECT_EQ(JsonErrorOf([&] { json["inner"]["list"][2]; }), "the list has no element 2");
+    EXPECT_EQ(JsonErrorOf([&] { json["inner"]["list"][2]; }), "the array has no element 2");
     EXPECT_NE(JsonErrorOf([&] { json["id"]["x"]; }), "");
 }
 
@@ -143,7 +143,7 @@ TEST(JsonData, StrictReadersRefuseAnotherKind) {
 
 TEST(JsonData, BadTextIsRefusedWithItsPlaceAndWithoutItsContent) {
     EXPECT_EQ(JsonErrorOf([] { JsonData::Parse("{\"token\":\n  secret}"); }),
-              "line 2, column 3: this is no JSON");
+              "line 2, column 3: this isn't valid JSON");
     for (const char* text :
          {"", "{", "[1,]", "{\"a\" 1}", "01", "1 2", "\"\xFF\"", "\"a", "nan", "{'a':1}", "1e999"}) {
         EXPECT_THAT(JsonErrorOf([&] { JsonData::Parse(text); }), HasSubstr("line 1")) << text;
@@ -154,7 +154,8 @@ TEST(JsonData, BadTextIsRefusedWithItsPlaceAndWithoutItsContent) {
     EXPECT_NE(JsonErrorOf([&] { JsonData::Parse(nested(1000000)); }), "");
 }
 
-/// Objects change how they look for keys as they grow, so each size goes through the same steps.
+/// Large objects find keys in another way than small ones. So take the same steps with objects of several
+/// sizes.
 TEST(JsonData, MembersKeepTheirOrderAtEverySize) {
     for (const int size : {3, 12, 13, 14, 500, 200000}) {
         std::string text = "{";
@@ -226,17 +227,17 @@ TEST(JsonMapping, AWrongValueNamesItsMember) {
         const char* text;
         const char* error;
     } cases[] = {
-        {R"({"name":1})", "name: a text is needed, this is a number"},
-        {R"({"parts":[{"id":1},{"id":"x"}]})", "parts.1.id: a whole number is needed, this is a text"},
-        {R"({"colours":{"red":"x"}})", "colours.red: a number is needed, this is a text"},
-        {R"({"level":256})", "level: the number is too large"},
-        {R"({"level":-1})", "level: the number is below 0"},
-        {R"({"place":[1,2]})", "place: 3 numbers are needed"},
-        {R"({"place":[1,2,-1e39]})", "place: the number is too large"},
-        {R"({"colours":{"red":1e39}})", "colours.red: the number is too large"},
-        {R"({"rooms":{"hall":"x"}})", "rooms.hall: a number is needed as the key"},
+        {R"({"name":1})", "name: expected a string, found a number"},
+        {R"({"parts":[{"id":1},{"id":"x"}]})", "parts.1.id: expected a whole number, found a string"},
+        {R"({"colours":{"red":"x"}})", "colours.red: expected a number, found a string"},
+        {R"({"level":256})", "level: the number is out of range"},
+        {R"({"level":-1})", "level: the number is negative"},
+        {R"({"place":[1,2]})", "place: expected 3 numbers"},
+        {R"({"place":[1,2,-1e39]})", "place: the number is out of range"},
+        {R"({"colours":{"red":1e39}})", "colours.red: the number is out of range"},
+        {R"({"rooms":{"hall":"x"}})", "rooms.hall: the key must be a whole number"},
         {R"({"shape":"Flat"})", "shape: no value is named Flat"},
-        {R"([])", "an object is needed"},
+        {R"([])", "expected an object"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(JsonErrorOf([&] { FromJson<BigLamp>(JsonData::Parse(c.text)); }), c.error) << c.text;

@@ -14,7 +14,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-/// Each test begins with the logger as it is after a start, and with a sink that notes what passes.
+/// Fixture that resets the logger to its default settings, and collects the lines that aren't filtered out.
 class LogTest : public testing::Test {
 protected:
     LogTest() {
@@ -56,7 +56,7 @@ TEST_F(LogTest, LinesHaveTheirForms) {
     LogInfo("{0} as it is");
     LogError("{0} of {1}", 1, 2.5);
     LogException("Lamp", std::runtime_error("broken"));
-    EXPECT_FALSE(Guarded("Lamp", [] { throw 5; }));
+    EXPECT_FALSE(CatchAndLog("Lamp", [] { throw 5; }));
     EXPECT_THAT(m_lines, ElementsAre("2 tag: {0}", "3 {0} as it is", "0 1 of 2.5", "4 Lamp: broken",
                                      "0 Lamp: unknown error"));
 }

@@ -108,9 +108,9 @@ TEST(Text, DamagedUtf8IsFoundAndRepairedByteByByte) {
     const struct {
         std::string_view damaged, repaired;
     } cases[] = {{"long enough \xFF to skip", "long enough \uFFFD to skip"},
-                 {"\xC0\x80", "\uFFFD\uFFFD"},                      // too long a form of 0
-                 {"\xE0\x9F\xBF", "\uFFFD\uFFFD\uFFFD"},            // too long a form of U+07FF
-                 {"\xED\xA0\x80", "\uFFFD\uFFFD\uFFFD"},            // half of a pair
+                 {"\xC0\x80", "\uFFFD\uFFFD"},                      // too long an encoding of 0
+                 {"\xE0\x9F\xBF", "\uFFFD\uFFFD\uFFFD"},            // too long an encoding of U+07FF
+                 {"\xED\xA0\x80", "\uFFFD\uFFFD\uFFFD"},            // half of a surrogate pair
                  {"\xF4\x90\x80\x80", "\uFFFD\uFFFD\uFFFD\uFFFD"},  // beyond the last code point
                  {"\xE6\xAC"
                   "a",

@@ -18,7 +18,7 @@ using testing::Pair;
 
 MATCHER_P2(Near, expected, distance, "") { return Distance(arg, expected) <= distance; }
 
-/// The largest difference that a rotation makes to an axis.
+/// Turns each axis by both rotations, and returns the largest distance between the two results.
 float Difference(const Quaternion& a, const Quaternion& b) {
     float most = 0;
     for (const Vector3 axis : {Vector3::Right(), Vector3::Up(), Vector3::Forward()}) {
@@ -79,7 +79,8 @@ TEST(Quaternion, EulerAnglesGiveTheSameRotationAgain) {
     std::mt19937 random(7);
     std::uniform_real_distribution<float> degrees(-720, 720);
     for (int i = 0; i < 20000; ++i) {
-        // Every second one looks nearly straight up or down, where two of the angles flow into one.
+        // Every second rotation looks nearly straight up or down. There, the other two angles turn about
+        // almost the same axis.
         const float x = i % 2 ? degrees(random) : (i % 4 ? 90 : -90) + degrees(random) / 1440;
         const Quaternion rotation = Quaternion::Euler({x, degrees(random), degrees(random)});
         const Vector3 read = rotation.EulerAngles();
@@ -96,8 +97,8 @@ TEST(Quaternion, LooksTurnsAndBlends) {
         EXPECT_THAT(look * Vector3::Forward(), Near(direction.Normalised(), 1e-5f));
         EXPECT_GE((look * Vector3::Up()).y, -1e-5f);
         EXPECT_THAT(look * (look.Inverse() * direction), Near(direction, 1e-5f));
-        const Quaternion turn = Quaternion::FromTo(Vector3::Forward() * 3, direction);
-        EXPECT_THAT(turn * Vector3::Forward(), Near(direction.Normalised(), 1e-5f));
+        const Quaternion rotation = Quaternion::FromTo(Vector3::Forward() * 3, direction);
+        EXPECT_THAT(rotation * Vector3::Forward(), Near(direction.Normalised(), 1e-5f));
     }
     EXPECT_EQ(Quaternion::LookRotation({}), Quaternion());
 
@@ -107,11 +108,11 @@ TEST(Quaternion, LooksTurnsAndBlends) {
 }
 
 TEST(Matrix, PlacesAndUndoes) {
-    const Matrix parent = Matrix::Place({1, 2, 3}, Quaternion::Euler({0, 90, 0}), {2, 2, 2});
-    EXPECT_THAT(parent.Point({0, 0, 1}), Near(Vector3{3, 2, 3}, 1e-5f));
-    EXPECT_THAT(parent.Direction({1, 0, 0}), Near(Vector3{0, 0, -2}, 1e-5f));
+    const Matrix parent = Matrix::Compose({1, 2, 3}, Quaternion::Euler({0, 90, 0}), {2, 2, 2});
+    EXPECT_THAT(parent.TransformPoint({0, 0, 1}), Near(Vector3{3, 2, 3}, 1e-5f));
+    EXPECT_THAT(parent.TransformDirection({1, 0, 0}), Near(Vector3{0, 0, -2}, 1e-5f));
 
-    Matrix perspective = Matrix::Place({4, -5, 6}, Quaternion::Euler({10, 20, 30}), {1, 0.5f, -3});
+    Matrix perspective = Matrix::Compose({4, -5, 6}, Quaternion::Euler({10, 20, 30}), {1, 0.5f, -3});
     Matrix combined;
     Combine(parent, perspective, combined);
     const Matrix product = parent * perspective;
@@ -122,7 +123,7 @@ TEST(Matrix, PlacesAndUndoes) {
         EXPECT_NEAR(combined.m[i], product.m[i], 1e-5f) << i;
         EXPECT_NEAR(undone.m[i], i % 5 ? 0 : 1, 1e-5f) << i;
     }
-    EXPECT_EQ(Matrix::Place({}, {}, {1, 0, 1}).Inverse().m[0], 0);
+    EXPECT_EQ(Matrix::Compose({}, {}, {1, 0, 1}).Inverse().m[0], 0);
 }
 
 }  // namespace

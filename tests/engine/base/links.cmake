@@ -1,2 +1,2 @@
-# For making a key to test with.
+# The tests create a key with OpenSSL.
 target_link_libraries(${name} PRIVATE OpenSSL::Crypto)

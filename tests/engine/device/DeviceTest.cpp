@@ -49,7 +49,7 @@ TEST_F(DeviceTest, ProfilesAreNamed) {
     EXPECT_THROW(GetBuildProfile(), InvalidArgumentError);
 }
 
-/// Puts a browser of its own first in the path, which writes down what it was given.
+/// Replaces the browser with a script that writes its arguments to a file.
 TEST_F(DeviceTest, OnlyWebAddressesReachTheBrowser) {
     const std::string path = std::getenv("PATH");
     files::Write(root + "/xdg-open",

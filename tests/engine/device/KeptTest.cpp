@@ -69,7 +69,7 @@ TEST_F(PreferencesTest, KeepsThreeKindsByKey) {
     EXPECT_EQ(preferences.GetText("name"), "小明");
     EXPECT_EQ(preferences.GetInt("protocol"), -5);
     EXPECT_EQ(preferences.GetFloat("range"), 2.0f);
-    // Another kind and an absent key read alike.
+    // If the value has another type, the default is returned, as for a missing key.
     EXPECT_EQ(preferences.GetInt("range", 7), 7);
     EXPECT_EQ(preferences.GetText("absent", "none"), "none");
 
@@ -99,7 +99,7 @@ TEST_F(PreferencesTest, SurviveAKillAtAnyMoment) {
         while (*returned < 20) usleep(100);
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
-        // A write reads the file anew.
+        // SetInt() makes the preferences read the file again, which the killed process has written.
         preferences.SetInt("round", round);
         EXPECT_THAT(preferences.GetInt("last"), testing::AnyOf(returned->load(), returned->load() + 1));
         EXPECT_THAT(files::List(folders::Private()), ElementsAre("preferences.json"));
@@ -125,7 +125,7 @@ TEST_F(PreferencesTest, OfClientsThatShareAFolderLoseNothing) {
 TEST_F(PreferencesTest, CountBeforeTheyCanBeKept) {
     preferences.SetInt("old", 1);
     const std::string file = folders::Private() + "/preferences.json", id = folders::Private() + "/device-id";
-    // In the way of whoever writes them.
+    // Create folders with the names of the temporary files, so that the files can't be written.
     for (const std::string& path : {file, id}) files::CreateFolder(path + ".part");
     preferences.SetInt("protocol", 1);
     preferences.Remove("old");
@@ -153,7 +153,7 @@ TEST_F(PreferencesTest, StartAnewWhenDamaged) {
 }
 
 TEST_F(PreferencesTest, StartAnewWhenTheyBelongToSomebodyElse) {
-    // Who may read everything can't lose them this way.
+    // Root may read every file, so skip this test.
     if (getuid() == 0) GTEST_SKIP();
     const std::string path = folders::Private() + "/preferences.json";
     files::Write(path, "{\"protocol\":1}", 0);
@@ -209,14 +209,14 @@ TEST_F(OwnFolders, WhatIdentifiesSomebodyIsForItsOwnerOnly) {
 }
 
 TEST_F(OwnFolders, BelongToOneClientAtATime) {
-    EXPECT_TRUE(folders::Claim());
-    EXPECT_FALSE(folders::Claim());
+    EXPECT_TRUE(folders::Lock());
+    EXPECT_FALSE(folders::Lock());
     Settings::Get().user = "second";
-    EXPECT_TRUE(folders::Claim());
-    // Something is in the way, so nothing can be kept.
+    EXPECT_TRUE(folders::Lock());
+    // A file is where the data folder should be, so nothing can be stored.
     files::Write(root + "/file", "");
     Settings::Get().data = root + "/file";
-    EXPECT_THROW(folders::Claim(), FileError);
+    EXPECT_THROW(folders::Lock(), FileError);
 }
 
 }  // namespace engine::test

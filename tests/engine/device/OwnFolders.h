@@ -12,7 +12,7 @@
 
 namespace engine::test {
 
-/// Settings, data and log of its own for one test.
+/// Gives each test its own settings and data folder. Collects warnings and errors in `log`.
 class OwnFolders : public testing::Test {
 protected:
     OwnFolders() {

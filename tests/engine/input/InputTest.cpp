@@ -8,9 +8,9 @@
 
 #include "engine/base/Settings.h"
 #include "engine/base/Text.h"
-#include "engine/input/Desktop.h"
 #include "engine/input/InputMethod.h"
-#include "engine/input/ScriptedHeadset.h"
+#include "engine/input/SimulatedHeadset.h"
+#include "engine/input/WindowEvents.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Drawing.h"
@@ -26,53 +26,54 @@ TEST(Input, WentDownHoldsForExactlyOneFrame) {
     Input input;
     input.SetKey(KeyCode::Space, true);
     EXPECT_FALSE(input.KeyWentDown(KeyCode::Space)) << "what it is told counts from the next frame";
-    input.Step();
+    input.BeginFrame();
     EXPECT_TRUE(input.KeyWentDown(KeyCode::Space) && input.KeyHeld(KeyCode::Space));
     input.SetKey(KeyCode::Space, true);  // a held key repeats
-    input.Step();
+    input.BeginFrame();
     EXPECT_FALSE(input.KeyWentDown(KeyCode::Space));
     EXPECT_TRUE(input.KeyHeld(KeyCode::Space));
     input.SetKey(KeyCode::Space, false);
-    input.Step();
+    input.BeginFrame();
     EXPECT_TRUE(input.KeyWentUp(KeyCode::Space));
     EXPECT_FALSE(input.KeyHeld(KeyCode::Space));
-    input.Step();
+    input.BeginFrame();
     EXPECT_FALSE(input.KeyWentUp(KeyCode::Space));
 }
 
 TEST(Input, AShortTapIsSeen) {
     Input input;
     for (int frame = 0; frame < 2; ++frame) {
-        input.SetNamed("SelectLeft", true);
-        input.SetNamed("SelectLeft", false);
-        input.Step();
-        EXPECT_TRUE(input.NamedWentDown("SelectLeft") && input.NamedHeld("SelectLeft") &&
-                    input.NamedWentUp("SelectLeft"));
+        input.SetNamedButton("SelectLeft", true);
+        input.SetNamedButton("SelectLeft", false);
+        input.BeginFrame();
+        EXPECT_TRUE(input.NamedButtonWentDown("SelectLeft") && input.NamedButtonHeld("SelectLeft") &&
+                    input.NamedButtonWentUp("SelectLeft"));
     }
-    input.Step();
-    EXPECT_FALSE(input.NamedHeld("SelectLeft") || input.NamedWentDown("SelectLeft") ||
-                 input.NamedWentUp("SelectLeft"));
+    input.BeginFrame();
+    EXPECT_FALSE(input.NamedButtonHeld("SelectLeft") || input.NamedButtonWentDown("SelectLeft") ||
+                 input.NamedButtonWentUp("SelectLeft"));
 }
 
 TEST(Input, AxesAndTracking) {
     Input input;
     input.SetAxis("ThumbstickXLeft", 3);
-    input.SetTracked(TrackedNode::LeftHand, TrackedPose{{1, 2, 3}, {}});
+    input.SetPose(TrackedNode::LeftHand, TrackedPose{{1, 2, 3}, {}});
     input.MoveMouse({100, 100});
-    input.Step();
+    input.BeginFrame();
     input.MoveMouse({120, 60});
     input.Wheel({0, 2});
-    input.Step();
+    input.BeginFrame();
     EXPECT_EQ(input.Axis("ThumbstickXLeft"), 1);
     EXPECT_EQ(input.Axis("unknown"), 0);
     EXPECT_FLOAT_EQ(input.Axis("Mouse X"), 1);
     EXPECT_FLOAT_EQ(input.Axis("Mouse Y"), -2);
     EXPECT_FLOAT_EQ(input.Axis("Mouse ScrollWheel"), 0.2f);
-    EXPECT_EQ(input.Tracked(TrackedNode::LeftHand)->position.z, 3);
-    EXPECT_FALSE(input.Tracked(TrackedNode::Head));
+    EXPECT_EQ(input.PoseOf(TrackedNode::LeftHand)->position.z, 3);
+    EXPECT_FALSE(input.PoseOf(TrackedNode::Head));
 }
 
-/// What happened at a window, and what each frame hears of it when all of it came while one was drawn.
+/// For each case, lists what happened at the window during one slow frame, and which events the next frames
+/// get.
 TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
     SDL_InitSubSystem(SDL_INIT_EVENTS);
     Application application;
@@ -132,8 +133,8 @@ TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
         for (SDL_Event event : events) SDL_PushEvent(&event);
         std::vector<std::string> heard;
         for (size_t i = 0; i < frames.size(); ++i) {
-            ReadEvents(application, input);
-            input.Step();
+            ReadQueuedEvents(application, input);
+            input.BeginFrame();
             std::string& frame = heard.emplace_back(ToText(input.MousePosition().x));
             if (input.KeyWentDown(KeyCode('a'))) frame += " key";
             if (input.ButtonWentDown(0)) frame += " down";
@@ -147,7 +148,7 @@ TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
     }
 }
 
-/// As a Cyrillic keyboard tells it.
+/// Sends the same events as a Cyrillic keyboard.
 TEST(Input, WithoutLatinLettersKeysCountByTheirPlace) {
     SDL_InitSubSystem(SDL_INIT_EVENTS);
     if (SDL_GetScancodeFromKey(SDLK_v)) GTEST_SKIP() << "A window has brought its keyboard";
@@ -161,8 +162,8 @@ TEST(Input, WithoutLatinLettersKeysCountByTheirPlace) {
         SDL_PushEvent(&key);
         SDL_PushEvent(&text);
     }
-    ReadEvents(application, input);
-    input.Step();
+    ReadQueuedEvents(application, input);
+    input.BeginFrame();
     std::string heard;
     for (const ui::KeyEvent& event : static_cast<ui::InputSource&>(input).Keys())
         heard += event.character ? "м" : event.modifiers ? "paste " : "V ";
@@ -170,7 +171,8 @@ TEST(Input, WithoutLatinLettersKeysCountByTheirPlace) {
     EXPECT_TRUE(input.KeyHeld(KeyCode::V));
 }
 
-/// It takes letters before anybody else, also those that walk.
+/// An input method takes letters before the client gets them, even those for walking. So it may be active
+/// only while a text is edited.
 TEST(Input, AnInputMethodWorksWhileATextIsEdited) {
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "dummy");
     ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_VIDEO), 0) << SDL_GetError();
@@ -178,7 +180,7 @@ TEST(Input, AnInputMethodWorksWhileATextIsEdited) {
     ui::EventSystem* events = SceneObject::Create("Events")->AddComponent<ui::EventSystem>();
     SceneObject* field = SceneObject::Create("Field");
     field->AddComponent<ui::InputField>();
-    ServeInputMethod();
+    UpdateInputMethod();
     EXPECT_FALSE(SDL_IsTextInputActive());
     SDL_Event press{.type = SDL_MOUSEBUTTONDOWN};
     press.button.button = SDL_BUTTON_LEFT;
@@ -186,10 +188,10 @@ TEST(Input, AnInputMethodWorksWhileATextIsEdited) {
     EXPECT_TRUE(SDL_IsTextInputActive())
         << "in a slow frame the first letters are there before the field knows";
     events->SetSelected(field);
-    ServeInputMethod();
+    UpdateInputMethod();
     EXPECT_TRUE(SDL_IsTextInputActive());
     events->SetSelected(nullptr);
-    ServeInputMethod();
+    UpdateInputMethod();
     EXPECT_FALSE(SDL_IsTextInputActive());
     SDL_FlushEvents(SDL_FIRSTEVENT, SDL_LASTEVENT);
 
@@ -199,13 +201,14 @@ TEST(Input, AnInputMethodWorksWhileATextIsEdited) {
     std::strcpy(text.text.text, "vi");
     SDL_PushEvent(&key);
     SDL_PushEvent(&text);
-    ReadEvents(application, input);
-    input.Step();
+    ReadQueuedEvents(application, input);
+    input.BeginFrame();
     EXPECT_EQ(static_cast<ui::InputSource&>(input).Keys().size(), 3u) << "a shortcut ends what was composed";
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
 }
 
-/// Somebody with mouse and keys instead of a headset, on a machine that draws eight frames a second.
+/// A user of the headset profile who has only a mouse and a keyboard. The machine draws eight frames per
+/// second.
 class ScriptedHeadsetTest : public testing::Test {
 protected:
     ScriptedHeadsetTest() {
@@ -216,7 +219,7 @@ protected:
         app->clock.SetManual();
         physics::Start(*app);
         input::Start(*app);
-        ScriptedHeadset::Start(*app);
+        SimulatedHeadset::Start(*app);
         rig = SceneObject::Create("Rig");
         SceneObject* head = SceneObject::Create("Head", rig);
         head->SetTag("MainCamera");
@@ -232,9 +235,9 @@ protected:
         input.MoveMouse(render::ScreenSize() * Vector2{x, 0.5f});
         Frame();
     }
-    void Frame() { app->Step(0.125); }
-    /// As the rig sees it.
-    Vector3 Pointed() const { return input.Tracked(TrackedNode::RightHand)->rotation * Vector3::Forward(); }
+    void Frame() { app->RunFrame(0.125); }
+    /// Returns the direction in which the right hand points, relative to the rig.
+    Vector3 Pointed() const { return input.PoseOf(TrackedNode::RightHand)->rotation * Vector3::Forward(); }
 
     Input& input = Input::Get();
     std::optional<Application> app;
@@ -249,8 +252,8 @@ TEST_F(ScriptedHeadsetTest, TheHandFollowsTheMouseAlsoAfterATurn) {
     };
     turn(90);
     EXPECT_LT(Distance(Pointed(), ahead), 1e-3f);
-    // What a script aims at stays.
-    ScriptedHeadset::Current()->Aim(TrackedNode::RightHand, {0, 0, 1000});
+    // If a script aims the hand at a point, the hand keeps pointing there when the rig turns.
+    SimulatedHeadset::Current()->Aim(TrackedNode::RightHand, {0, 0, 1000});
     turn(180);
     EXPECT_LT(Pointed().z, -0.9f);
     MoveTo(0.51f);
@@ -258,24 +261,25 @@ TEST_F(ScriptedHeadsetTest, TheHandFollowsTheMouseAlsoAfterATurn) {
 }
 
 TEST_F(ScriptedHeadsetTest, TheHeadTurnsAlsoInTheFrameOfTheRelease) {
-    input.Press(1);
+    input.PressButton(1);
     Frame();
     input.MoveMouse(input.MousePosition() + Vector2{100, 0});
-    input.Release(1);
+    input.ReleaseButton(1);
     Frame();
-    EXPECT_NEAR(input.Tracked(TrackedNode::Head)->rotation.EulerAngles().y, 20, 0.01f);
+    EXPECT_NEAR(input.PoseOf(TrackedNode::Head)->rotation.EulerAngles().y, 20, 0.01f);
 }
 
 TEST_F(ScriptedHeadsetTest, AShortTapOnAKeyIsAPressAtTheTouchpadsEdge) {
     input.SetKey(KeyCode('a'), true);
     input.SetKey(KeyCode('a'), false);
     Frame();
-    // Another key comes at once, and stays.
+    // The next key is pressed at once, and held.
     input.SetKey(KeyCode('d'), true);
     std::string pressed;
     for (int i = 0; i < 6; ++i) {
         Frame();
-        if (input.NamedHeld("TouchpadPressedRight")) pressed += ToText(input.Axis("TouchpadXRight")) + " ";
+        if (input.NamedButtonHeld("TouchpadPressedRight"))
+            pressed += ToText(input.Axis("TouchpadXRight")) + " ";
     }
     EXPECT_EQ(pressed, "-1 0 1 1 1 ");
 }

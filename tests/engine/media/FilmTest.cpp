@@ -29,7 +29,7 @@ const char* NameOf(FilmEvent event) {
             return "waits";
         case FilmEvent::FinishedBuffering:
             return "goes on";
-        case FilmEvent::Sought:
+        case FilmEvent::FinishedSeeking:
             return "sought";
         case FilmEvent::Finished:
             return "finished";
@@ -61,16 +61,16 @@ protected:
         events.clear();
         film = Film::Open(address, options);
         film->onEvent = [this](FilmEvent event) { events.emplace_back(NameOf(event)); };
-        audio::Play(film->Sound());
+        audio::Play(film->CreateSoundStream());
     }
-    /// A fiftieth of a second of the film; the threads get a moment of real time for it.
+    /// Advances the film by a fiftieth of a second, and gives its threads a moment of real time.
     void Frame() {
-        app.Step(0.02);
-        Film::StepAll(0.02);
-        if (film) film->Show(picture);
+        app.RunFrame(0.02);
+        Film::UpdateAll(0.02);
+        if (film) film->UpdateTexture(picture);
         std::this_thread::sleep_for(std::chrono::milliseconds(3));
     }
-    /// Until it is so; false when that takes too long.
+    /// Runs frames until the condition is true. Returns false if that takes more than 20 seconds.
     template <typename Condition>
     bool Until(Condition condition) {
         for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
@@ -92,9 +92,9 @@ protected:
 };
 
 TEST_F(FilmTest, PicturesAreUprightInOrderAndInStepWithTheSound) {
-    // No whole group of pixels wide.
+    // Use a width that isn't a multiple of 16, so that the last group of pixels in a row is incomplete.
     Open(TestFilm{.width = 70, .height = 50}.Write("whole.ts"));
-    audio::BeginRecording();
+    audio::BeginOutputRecording();
     film->Play();
     std::vector<int> seen;
     size_t frames = 0, half = 0;
@@ -111,7 +111,7 @@ TEST_F(FilmTest, PicturesAreUprightInOrderAndInStepWithTheSound) {
     EXPECT_EQ(events, (Lines{"ready", "started", "picture", "finished"}));
     EXPECT_NEAR(film->Position(), 2, 0.1);
 
-    const Asset<AudioClip> heard = audio::EndRecording();
+    const Asset<AudioClip> heard = audio::EndOutputRecording();
     size_t right = 0;
     while (right < heard->Frames() && std::abs(heard->Samples()[right * 2 + 1]) < 0.2f) ++right;
     EXPECT_NEAR(static_cast<double>(right) / heard->Rate(), static_cast<double>(half) * 0.02, 0.06)
@@ -185,9 +185,9 @@ TEST(SlowFrames, EachHasAPictureOfItsOwn) {
     Lines numbers;
     for (int frame = 0; frame < 6; ++frame) {
         std::this_thread::sleep_for(std::chrono::milliseconds(600));
-        app.Step();
-        Film::StepAll(app.clock.UnscaledFrameTime());
-        if (film->Show(picture)) numbers.push_back(std::to_string(NumberOf(picture)));
+        app.RunFrame();
+        Film::UpdateAll(app.clock.UnscaledFrameTime());
+        if (film->UpdateTexture(picture)) numbers.push_back(std::to_string(NumberOf(picture)));
     }
     EXPECT_GE(numbers.size(), 5u) << Join(numbers, " ");
     Settings::Get() = {};
@@ -210,7 +210,7 @@ TEST_F(FilmTest, OfAllKinds) {
         ASSERT_TRUE(UntilOver()) << each.name;
         EXPECT_EQ(events, each.events) << each.name;
         EXPECT_NEAR(film->Position(), 2, 0.1) << each.name;
-        EXPECT_EQ(film->HasPictures(), each.made.pictures > 0) << each.name;
+        EXPECT_EQ(film->HasVideo(), each.made.pictures > 0) << each.name;
         EXPECT_EQ(film->HasSound(), each.made.seconds > 0) << each.name;
         EXPECT_EQ(film->Width(), each.made.pictures == 0 ? 0 : each.made.growsAt > 0 ? 128 : 64);
     }
@@ -273,7 +273,7 @@ TEST_F(FilmTest, WhatWouldFillTheMemoryIsRefused) {
     ASSERT_TRUE(UntilOver());
     EXPECT_EQ(events, Lines{"not decoded"});
 
-    // The two before the larger one may go with it.
+    // The last video frame is too large. The two before it may be dropped as well.
     Open(TestFilm{.width = 2400, .height = 4000, .pictures = 4, .growsAt = 3}.Write("huge.ts"));
     film->Play();
     ASSERT_TRUE(UntilOver());
@@ -291,9 +291,9 @@ TEST_F(FilmTest, TextsTravelWithThePictures) {
     EXPECT_NE(texts[0].find("x264"), std::string::npos) << "the encoder signs its work";
 }
 
-// --- From the web
+// --- Films from the web
 
-/// AES, each block mixed with the one before it; the last one is filled up.
+/// Encrypts with AES in CBC mode, and pads the last block. `before`: the initialisation vector.
 std::string Lock(std::string bytes, const std::string& key, std::string before) {
     constexpr size_t Block = 16;
     const size_t more = Block - bytes.size() % Block;
@@ -396,7 +396,7 @@ TEST_F(WebFilmTest, ListsShowTheirBestAndGoRound) {
     send("/small.m3u8", list("#EXTINF:2,\n/film.ts"));
     send("/large.m3u8", list("#EXT-X-MAP:URI=\"/boxes\",BYTERANGE=\"" + std::to_string(head) +
                              "@0\"\n#EXT-X-BYTERANGE:" + rest + "\n#EXTINF:2,\n/boxes"));
-    // More than can be shown.
+    // A third size, which is too large to be played.
     send("/huge", TestFilm{.width = 4112, .height = 4112, .pictures = 1, .seconds = 0}.Make());
     send("/huge.m3u8", list("#EXTINF:2,\n/huge"));
     send("/all.m3u8",
@@ -406,7 +406,7 @@ TEST_F(WebFilmTest, ListsShowTheirBestAndGoRound) {
         Open(server.Url(path));
         film->SetLoop(true);
         film->Play();
-        // A busy machine leaves some out.
+        // Allow a difference of a few frames, because a busy machine skips some.
         for (const int number : {40, 5, 40, 5})
             ASSERT_TRUE(Until([&] { return std::abs(NumberOf(picture) - number) < 5; })) << path << number;
         EXPECT_EQ(film->Width(), path == std::string("/all.m3u8") ? 128 : 64);
@@ -416,7 +416,8 @@ TEST_F(WebFilmTest, ListsShowTheirBestAndGoRound) {
     }
 }
 
-/// Two lists of six parts each, and one of both. The larger pictures come at half their pace.
+/// Serves the same film in two sizes, with six parts each, and returns the address of the playlist for both.
+/// The larger size arrives no faster than it's played, so that the client falls behind.
 std::string WebFilmTest::OfferTwoSizes(const std::string& end) {
     const auto send = [&](const std::string& path, const std::string& bytes) {
         server.Route("GET", path,
@@ -456,7 +457,7 @@ TEST_F(WebFilmTest, WhatIsTooMuchForTheLineGoesOnWithSmallerPictures) {
     EXPECT_NEAR(film->Position(), 2 * Parts, 0.2);
 }
 
-/// A list without an end begins with its last three parts.
+/// Without an end mark in its playlist, the film is a live stream, which begins with the last three parts.
 TEST_F(WebFilmTest, ALiveStreamGoesOnWithSmallerPicturesAtOnce) {
     Open(OfferTwoSizes(""), {.probeSize = 10'000});
     film->Play();
@@ -543,7 +544,7 @@ TEST_F(WebFilmTest, ServersThatFailAreNeverWaitedFor) {
     for (const auto& each : cases) {
         server.ClearFaults();
         server.AddFault("/film", each.fault);
-        Open(server.Url("/film"), {.patience = 0.5});
+        Open(server.Url("/film"), {.timeout = 0.5});
         film->Play();
         ASSERT_TRUE(UntilOver()) << each.name;
         EXPECT_EQ(events.back(), "not loaded") << each.name;

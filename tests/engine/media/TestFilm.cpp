@@ -37,7 +37,7 @@ public:
     Track(const Track&) = delete;
 
     AVCodecContext* operator->() { return m_codec; }
-    /// As a track of its own, or as the rest of one that is there already.
+    /// Adds the track to the file. If `stream` isn't null, continues that track instead.
     void Open(AVStream* stream = nullptr) {
         Check(avcodec_open2(m_codec, nullptr, nullptr));
         m_stream = stream ? stream : avformat_new_stream(m_format, nullptr);
@@ -46,7 +46,7 @@ public:
         Check(avcodec_parameters_from_context(m_stream->codecpar, m_codec));
     }
     AVStream* Stream() const { return m_stream; }
-    /// None for the end.
+    /// Encodes a frame and writes it to the file. Null ends the track.
     void Encode(AVFrame* frame) {
         Check(avcodec_send_frame(m_codec, frame));
         AVPacket* packet = av_packet_alloc();
@@ -93,7 +93,7 @@ void EncodePicture(Track& track, int number) {
     av_frame_free(&frame);
 }
 
-/// The frame that begins at this sample.
+/// Encodes the audio frame that begins with the sample `first`.
 void EncodeSound(Track& track, int64_t first, double seconds) {
     AVFrame* frame = av_frame_alloc();
     frame->format = track->sample_fmt;

@@ -6,32 +6,35 @@
 
 namespace engine::test {
 
-/// A small film made on the spot. Each picture is grey, by its number, but for its top quarter, which is
-/// white; a tone is in the left ear during the first half and in the right one afterwards.
+/// Makes a small film for tests. Each video frame has a white top quarter, and below it a shade of grey from
+/// which NumberOf() gets the frame's number. The sound is a tone, on the left in the first half of the film
+/// and on the right in the second.
 struct TestFilm {
     static constexpr int Rate = 25;
 
     int width = 64, height = 48;
-    /// At most 70; 0 for sound alone.
+    /// Number of video frames, at most 70. 0 for a film with sound only.
     int pictures = 50;
-    /// 0 for none.
+    /// Length of the sound in seconds, or 0 for a silent film.
     double seconds = 2;
-    /// From this picture on it's twice as wide; 0 for never.
+    /// Number of the first video frame that is twice as wide as the frames before it. If this is 0, the width
+    /// never changes.
     int growsAt = 0;
-    /// The camera was held on its side, and the top is at its left.
+    /// Whether the camera was held on its side. The top of the picture is then on the left.
     bool sideways = false;
-    /// Seconds that its own times begin with.
+    /// First timestamp in the file, in seconds.
     int begins = 0;
-    /// As FFmpeg calls it.
+    /// The container's name in FFmpeg.
     std::string container = "mpegts";
 
-    /// The bytes of the whole file.
+    /// Returns the bytes of the film's file.
     std::string Make() const;
-    /// The same as a file in the folder for such things; gives its path.
+    /// Writes the film to a file in the folder for temporary files, and returns its path.
     std::string Write(const std::string& name) const;
 };
 
-/// Which picture of such a film this is; -1 for none, -2 when it's upside down.
+/// Returns the number of the video frame that the texture shows. Returns -1 if the texture is null, and -2 if
+/// it's upside down.
 int NumberOf(const Asset<Texture>& picture);
 
 }  // namespace engine::test

@@ -28,7 +28,7 @@ protected:
     }
     void Frames(int count) {
         for (; count > 0; --count) {
-            app.Step(0.02);
+            app.RunFrame(0.02);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     }
@@ -39,11 +39,11 @@ protected:
         }
         return false;
     }
-    /// The loudest samples of a while, left and right.
+    /// Runs this many frames, and returns the loudest samples of the left and the right channel.
     std::pair<float, float> Hear(int frames) {
-        audio::BeginRecording();
+        audio::BeginOutputRecording();
         Frames(frames);
-        const Asset<AudioClip> heard = audio::EndRecording();
+        const Asset<AudioClip> heard = audio::EndOutputRecording();
         float most[2] = {};
         for (size_t i = 0; i < heard->Samples().size(); ++i)
             most[i % 2] = std::max(most[i % 2], std::abs(heard->Samples()[i]));
@@ -108,9 +108,9 @@ TEST_F(VideoPlayerTest, EveryPictureCanBeHadAndThePaceBeChanged) {
                                player->Pause();
                            }};
     player->Open(TestFilm{}.Write("each.ts"), true);
-    // As long a frame as a slow listener makes it.
+    // Runs a long frame, as a slow listener would cause.
     const auto step = [&] {
-        app.Step(0.3);
+        app.RunFrame(0.3);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     };
     for (int i = 0; i < 1000 && told.size() < 10; ++i) {
@@ -125,7 +125,7 @@ TEST_F(VideoPlayerTest, EveryPictureCanBeHadAndThePaceBeChanged) {
     EXPECT_EQ(told, (std::vector<int>{0, 1, 2, 3, 4, 5, 6, 7, 8, 9}));
     EXPECT_EQ(seen, told);
 
-    // The sound is a little longer.
+    // Play the rest. The sound is a little longer than the video.
     player->frameReady.Clear();
     player->frameReady += {screen, [&](int number) { told.push_back(number); }};
     player->Play();
@@ -161,10 +161,10 @@ TEST_F(VideoPlayerTest, ItsSoundComesFromItsPlace) {
     speaker->SetActive(true);
     Frames(10);
     EXPECT_GT(Hear(10).second, 0) << "it is heard again with its source";
-    VideoPlayer::SetVolumeOfAll(0);
+    VideoPlayer::SetMasterVolume(0);
     Frames(2);
     EXPECT_EQ(Hear(10).second, 0);
-    VideoPlayer::SetVolumeOfAll(1);
+    VideoPlayer::SetMasterVolume(1);
     player->SetOutput(nullptr);
     player->Seek(0);
     ASSERT_TRUE(Until([&] { return player->Time() > 0.2; }));

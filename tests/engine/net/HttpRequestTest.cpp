@@ -23,7 +23,7 @@ namespace {
 HttpAnswer Ask(HttpCall call) { return HttpRequest::Send(std::move(call))->Wait(); }
 HttpAnswer Get(std::string url) { return Ask({.url = std::move(url)}); }
 
-/// What the request brought, on one line.
+/// Describes a response in one line: the outcome, the status and the body.
 std::string Summary(const HttpAnswer& answer) {
     constexpr const char* names[] = {"none", "no connection", "http error", "success"};
     return names[static_cast<int>(answer.outcome)] + std::string(" ") + std::to_string(answer.status) +
@@ -103,7 +103,8 @@ TEST_F(HttpRequestTest, RefusesTextsThatWouldChangeTheRequest) {
 }
 
 TEST_F(HttpRequestTest, JoinsRepeatedHeadersOfTheAnswer) {
-    // The blank gets the second cookie past the server, which replaces equal names.
+    // The blank in "set-cookie " makes the test server send two cookie headers. If the names were equal, the
+    // second header would replace the first one.
     server.Route("GET", "/headers", [](const Request&, Reply reply) {
         reply.Header("X-One", "1")
             .Header("X Two", "2")
@@ -159,7 +160,7 @@ TEST_F(HttpRequestTest, ChecksCertificates) {
         << "another host's certificate";
     EXPECT_TRUE(stranger.Requests().empty());
 
-    // The system's authorities count beside the extra one.
+    // The system's certificate authorities are valid as well as the extra one.
     outside::LocalServer known;
     known.Start();
     setenv("SSL_CERT_FILE", known.AuthorityFile().c_str(), 1);
@@ -182,7 +183,7 @@ TEST_F(HttpRequestTest, ReadsFilesByTheirPlainPath) {
 }
 
 TEST_F(HttpRequestTest, HandsOverChunksAsTheyCome) {
-    // The second half is sent only once the first has arrived.
+    // Send the second half of the response only after the client has got the first half.
     std::vector<Reply> open;
     server.Route("GET", "/halves", [&](const Request&, Reply reply) {
         reply.Write("one ");
@@ -201,7 +202,7 @@ TEST_F(HttpRequestTest, HandsOverChunksAsTheyCome) {
     EXPECT_EQ(Summary(request->Wait()), "success 200 \"\"");
     EXPECT_EQ(got, "one two");
 
-    // A request may be dropped by its own handler.
+    // A handler may destroy its own request.
     got.clear();
     std::shared_ptr<HttpRequest> dropped;
     dropped = HttpRequest::Send({.url = server.Url("/halves")}, [&](std::string_view chunk) {
@@ -217,13 +218,13 @@ TEST_F(HttpRequestTest, KeepsNoMoreThanTheCallerAllows) {
     const std::string large(300'000, 'x');
     server.Route("GET", "/large", [&](const Request&, Reply reply) { reply.Send(large); });
     const std::string url = server.Url("/large");
-    const HttpAnswer refused = Ask({.url = url, .largest = large.size() - 1});
+    const HttpAnswer refused = Ask({.url = url, .maxBytes = large.size() - 1});
     EXPECT_EQ(Summary(refused), "no connection 200 \"\"");
-    EXPECT_EQ(refused.error, "The answer is too large");
-    EXPECT_EQ(Ask({.url = url, .largest = large.size()}).body, large);
-    // Who takes the pieces as they come may have any number of them.
+    EXPECT_EQ(refused.error, "The response is too large");
+    EXPECT_EQ(Ask({.url = url, .maxBytes = large.size()}).body, large);
+    // There is no limit if the caller takes the response in chunks.
     std::string got;
-    HttpRequest::Send({.url = url, .largest = 1}, [&](std::string_view chunk) { got += chunk; })->Wait();
+    HttpRequest::Send({.url = url, .maxBytes = 1}, [&](std::string_view chunk) { got += chunk; })->Wait();
     EXPECT_EQ(got, large);
 }
 
@@ -231,7 +232,7 @@ TEST_F(HttpRequestTest, SharesConnectionsAndRunsManyAtOnce) {
     std::vector<std::shared_ptr<HttpRequest>> requests;
     for (int i = 0; i < 150; ++i) requests.push_back(HttpRequest::Send({.url = server.Url("/name")}));
     for (const auto& request : requests) EXPECT_EQ(request->Wait().body, "Ostrel");
-    EXPECT_LE(server.OpenConnections(), 100u);
+    EXPECT_LE(server.OpenConnectionCount(), 100u);
 }
 
 namespace {
@@ -253,12 +254,12 @@ TEST_F(HttpRequestTest, ServesTasksAndEndsWithThem) {
     engine::Application app;
     const auto host = engine::SceneObject::Create("Host")->AddComponent<Host>();
     host->StartTask(host->Fetch(server.Url("/name")));
-    ASSERT_TRUE(app.StepUntil([&] { return !host->body.empty(); }, 1'000'000));
+    ASSERT_TRUE(app.RunUntil([&] { return !host->body.empty(); }, 1'000'000));
     EXPECT_EQ(host->body, "Ostrel");
 
     server.AddFault("/silent", {.silent = true});
     engine::TaskHandle task = host->StartTask(host->Fetch(server.Url("/silent")));
     server.WaitForRequests(2);
     task.Stop();
-    while (server.OpenConnections() > 1) std::this_thread::yield();
+    while (server.OpenConnectionCount() > 1) std::this_thread::yield();
 }

@@ -13,7 +13,8 @@ using outside::Request;
 
 namespace {
 
-/// Reads all there is in small pieces and tells what was seen, failures included.
+/// Reads a whole response in small pieces. Returns its status, length, offset and body, and whether it has
+/// failed.
 std::string Download(HttpCall call, std::chrono::milliseconds patience) {
     HttpStream stream(patience);
     std::string seen;
@@ -80,7 +81,7 @@ TEST_F(HttpStreamTest, LosesNothingWhenItsReaderIsSlow) {
     server.Route("GET", "/large", [&](const Request&, Reply reply) { reply.Send(body); });
     HttpStream stream(5s);
     stream.Open({.url = server.Url("/large")});
-    std::this_thread::sleep_for(30ms);  // more arrives than the stream keeps
+    std::this_thread::sleep_for(30ms);  // more arrives than the stream can buffer
     uint64_t written = 0;
     std::vector<char> piece(4096);
     while (const size_t count = stream.Read(piece.data(), piece.size())) written += count;

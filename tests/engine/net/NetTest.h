@@ -10,7 +10,7 @@
 
 using namespace std::chrono_literals;
 
-/// A server of its own for each test, whose authority the client trusts.
+/// Each test has its own server, whose certificates the client trusts.
 class NetTest : public testing::Test {
 protected:
     NetTest() {

@@ -29,7 +29,8 @@ class WebSocketTest : public NetTest {
 protected:
     WebSocketTest() { Echo("/echo"); }
 
-    /// Makes the path send back what it gets; tells how the server saw its first connection end.
+    /// Makes the server send back all messages to this path. The result says how the first connection to the
+    /// path has ended.
     std::future<std::string> Echo(const std::string& path) {
         auto ended = std::make_shared<std::promise<std::string>>();
         server.OnSocket(path, [ended](const Request&, Socket socket) {
@@ -51,7 +52,8 @@ protected:
 
 namespace {
 
-/// Reads to the end of the connection: an entry for each piece, with a "." behind the last of its message.
+/// Reads until the connection ends. Returns an entry for each piece, with a "." after the last piece of a
+/// message.
 std::vector<std::string> ReadAll(WebSocket& socket, size_t most) {
     std::vector<std::string> pieces;
     try {
@@ -105,7 +107,7 @@ TEST_F(WebSocketTest, HandsOutAllThatCameBeforeTheEnd) {
     });
     WebSocket socket;
     socket.Open(SocketUrl("/closes"))->Wait();
-    while (server.OpenConnections() > 0) std::this_thread::yield();
+    while (server.OpenConnectionCount() > 0) std::this_thread::yield();
     EXPECT_EQ(ReadAll(socket, 2), (Pieces{"Text ab", "Text c.", "Text d", "Text e.", "Close .", "Closed"}));
     EXPECT_THROW(socket.SendText("too late")->Wait(), NetworkError);
 }
@@ -132,7 +134,8 @@ TEST_F(WebSocketTest, ClosesWithAReasonAfterTheLastMessage) {
     EXPECT_THROW(socket.Close()->Wait(), NetworkError);
 }
 
-/// Many servers and proxies cut the line after the closing messages, without TLS's own farewell.
+/// Many servers and proxies cut the connection after the WebSocket's close messages, without the close
+/// message of TLS. That must still count as a proper close.
 TEST_F(WebSocketTest, ACloseIsOneWithoutTheFarewellOfTls) {
     namespace net = boost::asio;
     using net::ip::tcp;
@@ -215,7 +218,7 @@ TEST_F(WebSocketTest, LosesNothingWhenItsReaderIsSlow) {
     });
     WebSocket socket;
     socket.Open(SocketUrl("/flood"))->Wait();
-    std::this_thread::sleep_for(30ms);  // more arrives than the socket keeps
+    std::this_thread::sleep_for(30ms);  // more arrives than the socket can buffer
     size_t bytes = 0;
     while (socket.State() == SocketState::Open) {
         const auto part = socket.Receive(8192);
@@ -251,6 +254,6 @@ TEST_F(WebSocketTest, ServesTasksOnTheMainThread) {
     engine::Application app;
     const auto listener = engine::SceneObject::Create("Listener")->AddComponent<Listener>();
     const engine::TaskHandle task = listener->StartTask(listener->Listen(SocketUrl("/echo")));
-    ASSERT_TRUE(app.StepUntil([&] { return !task.Running(); }, 1'000'000));
+    ASSERT_TRUE(app.RunUntil([&] { return !task.Running(); }, 1'000'000));
     EXPECT_EQ(listener->heard, "a long message");
 }

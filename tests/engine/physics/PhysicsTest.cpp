@@ -14,10 +14,10 @@ class PhysicsTest : public SceneTest {
 protected:
     PhysicsTest() { physics::Start(app); }
 
-    /// A cube of 1 m with that name.
-    static BoxCollider* Box(const char* name, Vector3 place, const char* layer = "Default") {
+    /// Creates a cube with this name and edges of one metre.
+    static BoxCollider* Box(const char* name, Vector3 position, const char* layer = "Default") {
         SceneObject* object = SceneObject::Create(name);
-        object->Transform().SetPosition(place);
+        object->Transform().SetPosition(position);
         object->SetLayer(layers::ByName(layer));
         return object->AddComponent<BoxCollider>();
     }
@@ -162,13 +162,13 @@ TEST_F(PhysicsTest, MovingThingsRaiseEvents) {
     Box("wall", {0, 0, 5.5f});
     BoxCollider* guest = Box("guest", {});
     guest->Owner().AddComponent<Rigidbody>();
-    app.Step(0.02);
+    app.RunFrame(0.02);
     EXPECT_THAT(TakeRecord(), ElementsAre()) << "still things don't ring";
     guest->Transform().SetPosition({0, 0, 4.2f});
-    app.Step(0.02);
-    app.Step(0.02);
+    app.RunFrame(0.02);
+    app.RunFrame(0.02);
     guest->Transform().SetPosition({});
-    app.Step(0.02);
+    app.RunFrame(0.02);
     EXPECT_THAT(TakeRecord(), ElementsAre("in guest", "stay", "out guest"));
 }
 

@@ -11,8 +11,9 @@ thread_local size_t t_allocations = 0;
 
 size_t Allocations() { return t_allocations; }
 
-// Every allocation of this program comes through here, unless the sanitizer has taken that over. Inlined, the
-// two halves would look to the compiler as if they didn't belong together.
+// Replaces the program's allocation functions to count their calls, except with the address sanitizer, which
+// has its own. The functions must not be inlined, or the compiler would warn that `new` and `free` don't
+// match.
 #ifndef __SANITIZE_ADDRESS__
 [[gnu::noinline]] void* operator new(size_t size) {
     ++t_allocations;

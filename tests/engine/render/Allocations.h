@@ -2,5 +2,5 @@
 
 #include <cstddef>
 
-/// How often this thread has asked for memory so far.
+/// Returns how often this thread has allocated memory so far.
 size_t Allocations();

@@ -15,7 +15,7 @@ using engine::test::CatalogTest;
 
 namespace {
 
-/// Hears what clips call.
+/// Records the calls that animation clips make.
 class Listener : public Component {
 public:
     void Hear(const std::string& text) {
@@ -27,7 +27,8 @@ public:
     BOOST_DESCRIBE_CLASS(Listener, (Component), (Hear), (), ())
 };
 
-/// A figure with two arms. "left" and "right" raise one arm each within a second, "both" turns both.
+/// A figure with two arms. The clips "left" and "right" raise one arm each within a second. The clip "both"
+/// lowers both arms and turns the left one.
 class AnimationTest : public testing::Test {
 protected:
     AnimationTest() {
@@ -65,45 +66,45 @@ protected:
 TEST_F(AnimationTest, BlendsFromWhatIsShownWhateverTheClipsMove) {
     figure->Find("right")->Transform().SetLocalPosition({1, 0, 0});
     animator->CrossFade("left", 5);
-    app.Step(0.5);
+    app.RunFrame(0.5);
     Expect(5, 0, "nothing was shown before, so there is nothing to blend from");
     animator->CrossFade("right", 1);
-    app.Step(0.5);
+    app.RunFrame(0.5);
     Expect(5, 2.5f, "half of the left arm's full height, half of the right arm's half");
     animator->CrossFade("both", 1);
-    app.Step(0);
+    app.RunFrame(0);
     Expect(5, 2.5f, "another blend begins where the first one was");
     animator->CrossFade("left", 0.5f);
     animator->CrossFade("both", 0.5f);
-    app.Step(0.25);
+    app.RunFrame(0.25);
     Expect(1.5f, 0.25f, "half way down");
-    app.Step(0.25);
+    app.RunFrame(0.25);
     Expect(-2, -2, "at the end");
     animator->Play("left", 0.5f);
-    app.Step(0);
+    app.RunFrame(0);
     Expect(5, 0, "what a clip leaves out goes back to where it stood");
     EXPECT_NEAR(figure->Find("right")->Transform().LocalPosition().x, 1, 1e-4f);
     figure->Find("right")->Transform().SetLocalPosition({0, 7, 0});
-    app.Step(0.1);
+    app.RunFrame(0.1);
     Expect(6, 7, "and is free for others");
     animator->CrossFade("both", 1);
-    app.Step(0);
+    app.RunFrame(0);
     Expect(6, 7, "also in the next blend");
 }
 
 TEST_F(AnimationTest, FollowsObjectsThatAreReplacedOrComeLater) {
     animator->Play("left");
-    app.Step(0.5);
+    app.RunFrame(0.5);
     figure->Find("left")->Destroy();
-    app.Step(0.1);
+    app.RunFrame(0.1);
     SceneObject* body = SceneObject::Create("body", figure);
     SceneObject* arm = SceneObject::Create("left", body);
-    app.Step(0.1);
+    app.RunFrame(0.1);
     EXPECT_NEAR(arm->Transform().LocalPosition().y, 7, 1e-4f);
-    // The old one may live on elsewhere.
+    // The old arm may still exist elsewhere. The clip must only move the new one.
     arm->SetParent(nullptr, false);
     SceneObject* other = SceneObject::Create("left", body);
-    app.Step(0.1);
+    app.RunFrame(0.1);
     EXPECT_NEAR(arm->Transform().LocalPosition().y, 7, 1e-4f);
     EXPECT_NEAR(other->Transform().LocalPosition().y, 8, 1e-4f);
 }
@@ -114,30 +115,30 @@ TEST_F(AnimationTest, AReplacedPartTakesOverTheFadeOfTheOneBefore) {
         SceneObject::Create("left", figure);
     };
     animator->Play("left", 0.5f);
-    app.Step(0);
+    app.RunFrame(0);
     animator->CrossFade("right", 1);
-    app.Step(0.5);
+    app.RunFrame(0.5);
     Expect(5, 2.5f, "half way, while both clips go on");
     replace();
     animator->CrossFade("both", 1);
-    app.Step(0);
+    app.RunFrame(0);
     Expect(5, 2.5f, "replaced as the next fade begins");
-    app.Step(0.5);
+    app.RunFrame(0.5);
     Expect(1.5f, 0.25f, "half way down");
     replace();
-    app.Step(0);
+    app.RunFrame(0);
     Expect(1.5f, 0.25f, "replaced during a fade");
-    app.Step(0.5);
+    app.RunFrame(0.5);
     Expect(-2, -2, "at the end");
     animator->Play("right");
-    app.Step(0);
+    app.RunFrame(0);
     Expect(0, 0, "the new part returns to where it stood itself");
 }
 
 TEST_F(AnimationTest, AWholeTurnGoesAllTheWayRound) {
     animator->Play("both");
     for (const float degrees : {90, 180, 270, 0, 90}) {
-        app.Step(0.25);
+        app.RunFrame(0.25);
         EXPECT_NEAR(figure->Find("left")->Transform().LocalEuler().y, degrees, 0.01f);
     }
 }
@@ -149,11 +150,11 @@ TEST_F(AnimationTest, CallsComeOnceARoundAndMayEndEverything) {
     Add("once", calls).next = "left";
     Add("round", calls).clip->loops = true;
     animator->Play("round");
-    for (int i = 0; i < 25; ++i) app.Step(0.1);
+    for (int i = 0; i < 25; ++i) app.RunFrame(0.1);
     EXPECT_EQ(listener->heard, "ababa");
     listener->heard.clear();
     animator->Play("once");
-    for (int i = 0; i < 25; ++i) app.Step(0.1);
+    for (int i = 0; i < 25; ++i) app.RunFrame(0.1);
     EXPECT_EQ(listener->heard, "ab");
     EXPECT_TRUE(animator->Current().Is("left"));
 
@@ -165,12 +166,12 @@ TEST_F(AnimationTest, CallsComeOnceARoundAndMayEndEverything) {
         figure->Destroy();
     };
     animator->Play("once");
-    app.Step(2);
+    app.RunFrame(2);
     EXPECT_EQ(heard, "a");
     EXPECT_FALSE(gone);
 }
 
-/// All of it from data: the panel, its animator, and the clip that opens it.
+/// Loads a panel from shipped data, together with its animator and the animation clip "open".
 TEST_F(CatalogTest, AClipTurnsWhatCanBeSeenOfAPanel) {
     Ship({{"Panel.prefab",
            "template",
@@ -189,9 +190,9 @@ TEST_F(CatalogTest, AClipTurnsWhatCanBeSeenOfAPanel) {
     Start();
     animation::Start(*app);
     ui::RegisterUiTypes();
-    const auto load = Catalog::Internal().Instantiate("Panel.prefab");
+    const auto load = Catalog::OfClient().Instantiate("Panel.prefab");
     load->Wait();
-    app->Step(0.25);
+    app->RunFrame(0.25);
     SceneObject& panel = *load->Result();
     EXPECT_EQ(panel.GetComponent<ui::CanvasGroup>()->Alpha(), 0.25f);
     const ui::Image& image = *panel.Find("Image")->GetComponent<ui::Image>();
@@ -218,7 +219,7 @@ TEST_F(AnimationTest, MovingFiguresAsksForNoMemory) {
     const auto dance = [&] {
         for (const char* state : {"both", "left", "right"}) {
             animator->CrossFade(state, 0.2f);
-            for (int i = 0; i < 20; ++i) app.Step(0.02);
+            for (int i = 0; i < 20; ++i) app.RunFrame(0.02);
         }
     };
     dance();

@@ -73,7 +73,7 @@ TEST_F(CameraPicture, RendersIntoATextureAtOnce) {
 
 TEST_F(CameraPicture, ACubeShowsWhatIsAround) {
     const struct {
-        Vector3 place;
+        Vector3 position;
         Colour colour;
         char letter;
     } sides[] = {{{3, 0, 0}, Red, 'r'},          {{-3, 0, 0}, Green, 'g'},
@@ -82,9 +82,9 @@ TEST_F(CameraPicture, ACubeShowsWhatIsAround) {
     for (const auto& side : sides) {
         const auto material = Plain(side.colour);
         material->SetInteger("_Cull", 0);
-        Put(Quad(1), material, side.place)->Transform().SetForward(side.place);
+        Put(Quad(1), material, side.position)->Transform().SetForward(side.position);
     }
-    // A mark above the one in front tells which way is up.
+    // Put a mark above the front side, to check which way is up.
     Put(Quad(0.4f), Plain(Red), {0, 2, 3});
     const auto cube = Asset<CubeTexture>::Make(32);
     camera->RenderToCube(cube);
@@ -99,7 +99,7 @@ TEST_F(CameraPicture, ACubeShowsWhatIsAround) {
 
 namespace {
 
-/// Swaps red and blue, the way a hook of the client would.
+/// Swaps red and blue, as the client's image effects might.
 class Swap : public Component, public ImageHook {
 public:
     void OnImage(const Asset<RenderTexture>& source, const Asset<RenderTexture>& destination) override {
@@ -154,7 +154,7 @@ TEST_F(CameraPicture, LightShadowAndSkyMakeAScene) {
     roof->Transform().SetEuler({90, 0, 0});
     const Colour shaded = PixelAt(0, -0.1f);
     EXPECT_GT(open.r, shaded.r + 0.2f);
-    // What the camera leaves out throws a shadow only where that is asked for.
+    // Objects that the camera doesn't draw cast a shadow only if `shadowMask` contains their layer.
     roof->Owner().SetLayer(12);
     camera->cullingMask = ~(1u << 12);
     EXPECT_NEAR(PixelAt(0, -0.1f).r, open.r, 0.01f);
@@ -172,13 +172,13 @@ TEST_F(CameraPicture, LightShadowAndSkyMakeAScene) {
     const auto lamp = SceneObject::Create("Lamp")->AddComponent<Light>();
     lamp->Transform().SetPosition({0, 1, 0});
     EXPECT_GT(PixelAt(0, -0.1f).r, dark.r + 0.1f);
-    // What is close to a strong one is still seen.
+    // Objects close to a strong lamp must not be overexposed.
     lamp->intensity = 9;
     EXPECT_LT(PixelAt(0, -0.1f).r, 0.98f);
     lamp->intensity = 1;
     lamp->range = 0.5f;
     EXPECT_NEAR(PixelAt(0, -0.1f).r, dark.r, 0.01f);
-    // A spot lights what it points at, and nothing beside.
+    // A spotlight lights only what it points at.
     lamp->range = 10;
     lamp->kind = LightKind::Spot;
     lamp->Transform().SetEuler({90, 0, 0});

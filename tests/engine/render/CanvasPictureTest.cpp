@@ -33,7 +33,7 @@ protected:
         return box->AddComponent<T>();
     }
     std::string Halves() {
-        app.Step();
+        app.RunFrame();
         return {Seen(-0.2f), Seen(0.2f)};
     }
 
@@ -56,7 +56,7 @@ TEST_F(CanvasPicture, TheFirstOneOfANewSizeIsLaidOutForIt) {
     EXPECT_EQ(Halves(), "rb");
 }
 
-/// A dash less than a pixel high, wherever it lies between two rows of pixels.
+/// A dash that is less than a pixel high must be visible at every position between two rows of pixels.
 TEST_F(CanvasPicture, KeepsThinStrokes) {
     left->SetColour(Colour::Black());
     Label* dash = Half<Label>(0);
@@ -67,8 +67,8 @@ TEST_F(CanvasPicture, KeepsThinStrokes) {
     const float pixel = 6.0f / 64;
     for (float offset = 0; offset < 1; offset += 0.1f) {
         canvas->Transform().SetPosition({0, offset * pixel, 3});
-        app.Step();
-        const auto picture = render::TakePicture();
+        app.RunFrame();
+        const auto picture = render::TakeScreenshot();
         float ink = 0;
         for (int y = 0; y < 64; ++y) ink += picture->GetPixel(32, y).r;
         EXPECT_GT(ink, 0.3f) << offset;

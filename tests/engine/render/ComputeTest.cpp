@@ -46,11 +46,11 @@ void main() {
     commands.SetBuffer(shader, "_Found", found);
     commands.Dispatch(shader, kernel, 2);
     commands.Execute();
-    // Without being told anything else.
+    // Run the shader again. It keeps its values and buffers.
     shader->Dispatch(kernel, 2);
 
     std::vector<uint32_t> result(4), count(4, 9);
-    found->CopyCounter(*counts, 8);
+    found->CopyCounterTo(*counts, 8);
     counts->GetData(std::span(count));
     EXPECT_EQ(count, (std::vector<uint32_t>{0, 0, 6, 0}));
     found->GetData(std::span(result).first(3));
@@ -58,15 +58,15 @@ void main() {
     EXPECT_EQ(result, (std::vector<uint32_t>{0, 60, 120, 150}));
 
     found->SetCounter(1);
-    found->CopyCounter(*counts, 0);
+    found->CopyCounterTo(*counts, 0);
     counts->GetData(std::span(count));
     EXPECT_EQ(count[0], 1u);
 }
 
 namespace {
 
-/// Draws what the filter says over a black screen.
-class Again : public RenderFeature {
+/// Clears the screen to black, and draws only the objects that the filter selects.
+class FilteredDraw : public RenderFeature {
 public:
     struct Pass : RenderPass {
         DrawFilter filter;
@@ -92,8 +92,8 @@ TEST_F(Compute, PassesDrawChosenThingsOnceMore) {
     glass->SetRenderQueue(3000);
     Put(Quad(0.2f), glass, {0, 0, 2});
     auto settings = Asset<PipelineSettings>::Make();
-    settings->features.push_back(std::make_unique<Again>());
-    Again::Pass& pass = static_cast<Again&>(*settings->features[0]).pass;
+    settings->features.push_back(std::make_unique<FilteredDraw>());
+    FilteredDraw::Pass& pass = static_cast<FilteredDraw&>(*settings->features[0]).pass;
     PipelineSettings::SetCurrent(settings);
     const auto seen = [] { return std::string{Seen(-0.5f), Seen(0), Seen(0.5f)}; };
 
@@ -107,9 +107,9 @@ TEST_F(Compute, PassesDrawChosenThingsOnceMore) {
         {"one layer", {.layers = 1 << 4}, "kkg"},
         {"solid things", {.highestQueue = 2500}, "rkg"},
         {"things with such a pass", {.passes = {"Other"}}, "kkk"},
-        {"named things", {.only = {left}}, "rkk"},
+        {"named things", {.renderers = {left}}, "rkk"},
         {"in another material",
-         {.passes = {"Forward"}, .only = {left, right}, .material = Plain({1, 1, 1, 1})},
+         {.passes = {"Forward"}, .renderers = {left, right}, .material = Plain({1, 1, 1, 1})},
          "wkw"},
     };
     for (const Case& each : cases) {
@@ -134,7 +134,7 @@ struct Mist {
 
 TEST_F(Compute, VolumesSayTogetherWhatPassesRead) {
     ComponentType::Register<Volume<Mist>>();
-    const Mist& mist = Volume<Mist>::Mixed();
+    const Mist& mist = Volume<Mist>::CombinedSettings();
     const auto add = [](float priority, Mist settings) {
         const auto volume = SceneObject::Create("Volume")->AddComponent<Volume<Mist>>();
         volume->priority = priority;

@@ -29,7 +29,7 @@ public:
     void FrameCleanup(CommandBuffer&) override { g_log.push_back("cleanup " + name); }
 };
 
-/// Queues its passes for cameras with post-processing.
+/// Queues two render passes that log their calls. Cameras without post-processing get none.
 class Recorder : public RenderFeature {
 public:
     int first = 400, second = 300;
@@ -38,7 +38,7 @@ public:
     Colour colour;
 
     void Create() override { g_log.push_back("create " + label); }
-    void End() override { g_log.push_back("end " + label); }
+    void Release() override { g_log.push_back("end " + label); }
     void AddRenderPasses(PassQueue& queue, const RenderingData& data) override {
         EXPECT_TRUE(queue.ColourTarget());
         if (!data.postProcessing) return;
@@ -55,7 +55,7 @@ private:
     Recorded m_a, m_b;
 };
 
-/// Runs a function of the test as a pass.
+/// Queues one render pass, which calls the function that the test has stored in `pass.work`.
 class Custom : public RenderFeature {
 public:
     Recorded pass;
@@ -94,16 +94,16 @@ TEST_F(Frame, PassesRunByNumberAndEqualOnesAsQueued) {
     EXPECT_EQ(first.shader, Shader::Find("Unlit"));
     EXPECT_EQ(first.colour, Red);
 
-    EXPECT_FALSE(PipelineSettings::Configured());
+    EXPECT_FALSE(PipelineSettings::HasCustom());
     PipelineSettings::SetCurrent(settings);
-    EXPECT_TRUE(PipelineSettings::Configured());
+    EXPECT_TRUE(PipelineSettings::HasCustom());
     EXPECT_TRUE(g_log.empty()) << "live from the next frame on";
     Seen();
     EXPECT_EQ(g_log, (std::vector<std::string>{"create A", "create X", "create B"}))
         << "no camera has post-processing";
 
     g_log.clear();
-    CameraPipelineData::Of(*camera).postProcessing = true;
+    CameraPipelineData::GetOrAdd(*camera).postProcessing = true;
     Seen();
     EXPECT_EQ(g_log, (std::vector<std::string>{"configure B1", "execute B1", "configure A2", "execute A2",
                                                "configure B2", "execute B2", "configure A1", "execute A1",
@@ -125,7 +125,7 @@ TEST_F(Frame, StagesStandBetweenTheNumbers) {
         PipelineSettings::SetCurrent(With(event, [&] {
             CommandBuffer commands("Look");
             commands.RequestTemporary("_Look", {.width = 64, .height = 64});
-            commands.Draw(TargetHandle::Place::Camera, "_Look");
+            commands.DrawTexture(TargetHandle::Place::Camera, "_Look");
             commands.Execute();
             const auto read = Asset<Texture>::Make(1, 1);
             read->ReadPixels({32, 32, 1, 1});
@@ -142,7 +142,7 @@ TEST_F(Frame, StagesStandBetweenTheNumbers) {
 TEST_F(Frame, CommandsRunInOrderWithNamesLookedUpAsTheyRun) {
     PipelineSettings::SetCurrent(With(600, [] {
         const TextureDescription small{.width = 8, .height = 8};
-        CommandBuffer& commands = CommandBuffer::Take("Test");
+        CommandBuffer& commands = CommandBuffer::TakeFromPool("Test");
         EXPECT_EQ(commands.Count(), 0u);
         commands.ReleaseTemporary("_NeverHeld");
         commands.RequestTemporary("_One", small);
@@ -151,7 +151,8 @@ TEST_F(Frame, CommandsRunInOrderWithNamesLookedUpAsTheyRun) {
         commands.RequestTemporary("_Two", small);
         commands.SetTarget("_Two");
         commands.Clear(true, true, Blue);
-        // Both draws of one buffer see their own value of the global.
+        // The command buffer changes the global texture between two draws. Each draw must use the texture
+        // that was set right before it.
         static const auto material = Asset<Material>::Make(Shader::Parse(R"(
 @shader Test/Second
 @pass Second
@@ -166,18 +167,18 @@ void main() { result = texture(_SecondTex, uv); }
                                                                          "Second.shader"));
         commands.RequestTemporary("_Three", small);
         commands.SetGlobalTexture("_SecondTex", "_One");
-        commands.Draw("_Two", "_Three", material);
+        commands.DrawTexture("_Two", "_Three", material);
         commands.SetGlobalTexture("_SecondTex", "_Two");
-        commands.Draw("_One", TargetHandle::Place::Camera, material);
+        commands.DrawTexture("_One", TargetHandle::Place::Camera, material);
         commands.RequestTemporary("_Four", small);
-        commands.Copy("_Three", "_Four");
-        commands.BeginSample("Outer");
-        commands.BeginSample("Inner");
+        commands.CopyTexture("_Three", "_Four");
+        commands.BeginDebugGroup("Outer");
+        commands.BeginDebugGroup("Inner");
         commands.SetTarget("_Four");
-        commands.EndSample("Inner");
-        commands.EndSample("Outer");
+        commands.EndDebugGroup("Inner");
+        commands.EndDebugGroup("Outer");
         commands.Execute();
-        CommandBuffer::GiveBack(commands);
+        CommandBuffer::ReturnToPool(commands);
         const auto read = Asset<Texture>::Make(1, 1);
         read->ReadPixels({4, 4, 1, 1});
         EXPECT_EQ(Letter(read->GetPixel(0, 0)), 'r') << "one, drawn into three, copied to four";
@@ -202,7 +203,7 @@ void main() { result = texture(_CameraDepthTexture, uv).r < 1.0 ? vec4(0, 1, 0, 
 )",
                                                                       "Depth.shader"));
         CommandBuffer commands;
-        commands.Draw(nullptr, TargetHandle::Place::Camera, depth);
+        commands.DrawTexture(nullptr, TargetHandle::Place::Camera, depth);
         commands.Execute();
     }));
     EXPECT_EQ(Seen(), 'g');
@@ -219,7 +220,7 @@ TEST_F(Frame, ATextureIsCopiedIntoASmallerSizeOfAnother) {
     commands.Clear(false, true, Colour::Black());
     commands.SetTarget(small);
     commands.Clear(false, true, Red);
-    commands.Copy(small, pyramid, 1);
+    commands.CopyTexture(small, pyramid, 1);
     commands.Execute();
     RenderTexture::SetActive(nullptr);
 
@@ -255,9 +256,9 @@ TEST_F(Frame, RenderEventsRunAfterTheFrameWhileTheirHandleLives) {
     render::QueueEvent(hear, 3, player);
     gone = nullptr;
     EXPECT_TRUE(heard.empty());
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(heard, (std::vector<int>{15, 35}));
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(heard.size(), 2u);
 }
 
@@ -285,10 +286,10 @@ TEST_F(Frame, EqualThingsLookTheSameTogetherAndOneByOne) {
     std::vector<std::string> pictures;
     for (const float turn : {0.0f, 25.0f, 50.0f}) {
         camera->Transform().SetEuler({0, turn, 0});
-        pictures.push_back(render::TakePicture()->EncodePng());
-        render::JoinDraws(false);
-        EXPECT_EQ(render::TakePicture()->EncodePng(), pictures.back()) << turn;
-        render::JoinDraws(true);
+        pictures.push_back(render::TakeScreenshot()->EncodePng());
+        render::SetInstancing(false);
+        EXPECT_EQ(render::TakeScreenshot()->EncodePng(), pictures.back()) << turn;
+        render::SetInstancing(true);
     }
     EXPECT_NE(pictures[0], pictures[1]);
 }
@@ -318,10 +319,10 @@ TEST_F(Frame, LitAtOnceAndAtTheEndLookTheSame) {
     sun->kind = LightKind::Directional;
     sun->Transform().SetEuler({50, 30, 0});
     SceneObject::Create("Lamp")->AddComponent<Light>()->range = 4;
-    const Asset<Texture> atOnce = render::TakePicture();
-    LightPictures(true);
-    const Asset<Texture> atTheEnd = render::TakePicture();
-    LightPictures(false);
+    const Asset<Texture> atOnce = render::TakeScreenshot();
+    SetDeferredShading(true);
+    const Asset<Texture> atTheEnd = render::TakeScreenshot();
+    SetDeferredShading(false);
     int seen = 0, different = 0;
     for (int i = 0; i < 64 * 64; ++i) {
         const Colour a = atOnce->GetPixel(i % 64, i / 64), b = atTheEnd->GetPixel(i % 64, i / 64);
@@ -343,11 +344,11 @@ TEST_F(Frame, NoLampGoesOnOrOffAtOnceWhileOnePassesMany) {
         lamp->Transform().SetPosition({Apart * static_cast<float>(i), 0, 0});
         lamp->range = 6;
     }
-    DrawWorld::Get().Refresh();
+    DrawWorld::Get().UpdateRenderers();
     std::array<float, Lamps> before{};
     for (float x = 0; x < Apart * Lamps; x += 0.05f) {
         Lighting lighting;
-        lighting.Choose({x, 1.6f, 0});
+        lighting.ChooseLights({x, 1.6f, 0});
         std::array<float, Lamps> shares{};
         for (size_t i = 0; i < lighting.lampCount; ++i)
             shares[static_cast<size_t>(std::lround(lighting.places[i].x / Apart))] = lighting.shares[i];
@@ -368,17 +369,17 @@ TEST_F(Frame, ASteadyFrameAllocatesNothing) {
     SceneObject::Create("Sun")->AddComponent<Light>()->kind = LightKind::Directional;
     render::DrawEveryFrame(true);
     PipelineSettings::SetCurrent(With(300, [] {
-        CommandBuffer& commands = CommandBuffer::Take("");
+        CommandBuffer& commands = CommandBuffer::TakeFromPool("");
         commands.RequestTemporary("_Copy", {.width = 64, .height = 64});
-        commands.Draw(TargetHandle::Place::Camera, "_Copy");
+        commands.DrawTexture(TargetHandle::Place::Camera, "_Copy");
         commands.Execute();
-        CommandBuffer::GiveBack(commands);
+        CommandBuffer::ReturnToPool(commands);
         g_log.clear();
     }));
     const auto run = [&] {
         for (int i = 0; i < 10; ++i) {
             things[0]->Transform().SetPosition({0, 0.01f * static_cast<float>(i), 2});
-            app.Step();
+            app.RunFrame();
         }
     };
     run();

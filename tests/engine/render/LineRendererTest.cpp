@@ -22,9 +22,9 @@ TEST(LineRenderer, IsABandThatFacesTheCameraWhereverItsObjectStands) {
     line->endWidth = 0.4f;
     line->endColour = {1, 0, 0, 0};
     line->SetPoints({{0, 0, 5}, {1, 0, 5}, {2, 0, 5}});
-    for (const Vector3 place : {Vector3{1, 0, 0}, {1, 9, 5}, {1, 0, 9}}) {
-        eye->Transform().SetPosition(place);
-        app.Step(0.02);
+    for (const Vector3 position : {Vector3{1, 0, 0}, {1, 9, 5}, {1, 0, 9}}) {
+        eye->Transform().SetPosition(position);
+        app.RunFrame(0.02);
         const Mesh& band = *line->Mesh();
         ASSERT_EQ(band.VertexCount(), 6u);
         std::vector<Vector3> at;
@@ -34,11 +34,11 @@ TEST(LineRenderer, IsABandThatFacesTheCameraWhereverItsObjectStands) {
         const auto corners = band.Indices();
         for (size_t i = 0; i < corners.size(); i += 3) {
             const Vector3 a = at[corners[i]], b = at[corners[i + 1]], c = at[corners[i + 2]];
-            EXPECT_GT(Dot(Cross(b - a, c - a), place - a), 0) << "its front";
+            EXPECT_GT(Dot(Cross(b - a, c - a), position - a), 0) << "its front";
         }
     }
     line->SetPoints({});
-    app.Step(0.02);
+    app.RunFrame(0.02);
     EXPECT_EQ(line->Mesh()->VertexCount(), 0u);
 }
 

@@ -37,16 +37,16 @@ TEST(Material, KeepsValuesTagsAndKeywordsThroughAChangeOfTheShader) {
 
     material.SetShader(Shader::Find("Ostrel/Transparent"));
 
-    EXPECT_EQ(material.Integer("_SrcBlend"), 5);
-    EXPECT_EQ(material.Float("_SrcBlend"), 5.0f);
-    EXPECT_EQ(material.ColourOf("_Color"), (Colour{0.1f, 0.2f, 0.3f, 0.4f}));
+    EXPECT_EQ(material.IntegerOrDefault("_SrcBlend"), 5);
+    EXPECT_EQ(material.FloatOrDefault("_SrcBlend"), 5.0f);
+    EXPECT_EQ(material.ColourOrDefault("_Color"), (Colour{0.1f, 0.2f, 0.3f, 0.4f}));
     EXPECT_TRUE(material.HasKeyword("_CUTOFF"));
     EXPECT_EQ(material.Tag("RenderType"), "Fade");
     EXPECT_EQ(material.RenderQueue(), 3000) << "the new shader's own";
 
     material.SetTag("RenderType", "");
     EXPECT_EQ(material.Tag("RenderType"), "") << "the shader's tag isn't the material's";
-    EXPECT_EQ(material.Integer("_Mode"), 0) << "a value that nobody has";
+    EXPECT_EQ(material.IntegerOrDefault("_Mode"), 0) << "a value that nobody has";
     EXPECT_TRUE(material.HasProperty("_ZWrite")) << "declared by the shader";
     EXPECT_FALSE(material.HasProperty("Grow_"));
     material.SetTextureScale("_MainTex", {1, -1});
@@ -65,8 +65,8 @@ TEST(Material, ReadsItsFileAndRefusesADamagedOne) {
     EXPECT_EQ(material->name, "Bench");
     EXPECT_EQ(material->Shader(), Shader::Find("Standard.shader")) << "also found by its file";
     EXPECT_EQ(material->MainTexture(), wood);
-    EXPECT_EQ(material->Float("_Roughness"), 0.5f);
-    EXPECT_EQ(material->Integer("_Cull"), 0);
+    EXPECT_EQ(material->FloatOrDefault("_Roughness"), 0.5f);
+    EXPECT_EQ(material->IntegerOrDefault("_Cull"), 0);
     EXPECT_EQ(material->RenderQueue(), 2100);
     EXPECT_EQ(material->Tag("Area"), "Park");
     for (const char* damaged :

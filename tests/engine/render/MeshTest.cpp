@@ -52,14 +52,15 @@ TEST(Mesh, ShapesHaveTheirFrontsOutside) {
         for (size_t i = 0; i < corners.size(); i += 3) {
             const auto place = [&](size_t corner) { return shape->Vertices()[corners[i + corner]]; };
             const Vector3 front = Cross(place(1) - place(0), place(2) - place(0));
-            // Those at a ball's poles have no area.
+            // Triangles at a ball's poles have no area, so the dot product may be 0.
             ASSERT_GT(Dot(front, place(0)), -1e-6f) << shape->name;
         }
     }
 }
 
 TEST(Mesh, CoarseLevelsLeaveOutWhatIsFlatAndKeepWhatShows) {
-    // A step in the middle, and a line of colour across it.
+    // A surface with a step in the middle. One half is black and the other one white, and the edge between
+    // them runs across the step.
     constexpr uint32_t Side = 33;
     std::vector<Vector3> corners;
     std::vector<Colour> colours;
@@ -91,7 +92,7 @@ TEST(Mesh, CoarseLevelsLeaveOutWhatIsFlatAndKeepWhatShows) {
 }
 
 TEST(Mesh, CoarseLevelsKeepStripes) {
-    // Each row has vertices of its own; two rows are white.
+    // Each row of squares has its own vertices. Two rows are white, the others black.
     constexpr uint32_t Columns = 30, Rows = 20;
     std::vector<Vector3> corners;
     std::vector<Colour> colours;
@@ -145,7 +146,7 @@ TEST_F(MeshPicture, IsRewrittenInPlace) {
 }
 
 TEST_F(MeshPicture, LeavesOutTrianglesUntilItGetsOthers) {
-    // Side by side, so that nearly all of them can go.
+    // A flat strip of triangles. From a distance, nearly all of them can be left out.
     constexpr uint32_t Columns = 200;
     const Asset<Mesh> mesh = Asset<Mesh>::Make("Strip");
     std::vector<Vector3> corners;
@@ -160,7 +161,7 @@ TEST_F(MeshPicture, LeavesOutTrianglesUntilItGetsOthers) {
     mesh->SetVertices(corners);
     mesh->SetTriangles(triangles);
     mesh->RecalculateNormals();
-    mesh->PrepareForDistance();
+    mesh->MakeCoarserLevels();
     Put(mesh, Plain(Red));
     static size_t drawn;
     static const auto draw = gl.DrawElements;

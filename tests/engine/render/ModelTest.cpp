@@ -10,14 +10,14 @@
 #include "engine/render/Renderer.h"
 #include "engine/render/Texture.h"
 #include "engine/render/animation/Animator.h"
-#include "engine/render/model/Parts.h"
+#include "engine/render/model/ModelData.h"
 #include "engine/scene/Application.h"
 
 using namespace engine;
 
 namespace {
 
-/// A triangle on two bones with a shape, a picture and a clip.
+/// Makes the file of a small model: a triangle with two bones, a blend shape, a texture and a clip.
 class SmallModel {
 public:
     SmallModel() {
@@ -63,7 +63,7 @@ public:
     std::string binary;
 
 private:
-    /// Each "#" is the next number.
+    /// Parses a JSON text in which each "#" stands for the next one of `numbers`.
     static JsonData Parse(std::string text, std::initializer_list<int> numbers = {}) {
         for (const int number : numbers) text.replace(text.find('#'), 1, std::to_string(number));
         return JsonData::Parse(text);
@@ -106,7 +106,7 @@ TEST(Model, BringsWhatItsFileHolds) {
     EXPECT_EQ(renderer->bones[1]->Owner().Name(), "Knee");
     EXPECT_EQ(renderer->Mesh()->BlendShapeIndex("smile"), 0);
     const Asset<Material> material = renderer->SharedMaterials().at(0);
-    EXPECT_EQ(material->ColourOf("_Color"), (Colour{1, 0, 0, 1}));
+    EXPECT_EQ(material->ColourOrDefault("_Color"), (Colour{1, 0, 0, 1}));
     EXPECT_EQ(material->MainTexture()->Width(), 3);
     const auto& states = root.GetComponent<Animator>()->states;
     ASSERT_EQ(states.size(), 1u);
@@ -143,7 +143,7 @@ TEST(Model, RefusesADamagedFileWhateverItsBytes) {
     const std::string file = whole.File();
     for (size_t length = 0; length < file.size(); length += 1 + file.size() / 97)
         EXPECT_THROW(model::Read(file.substr(0, length)), InvalidArgumentError) << length;
-    // Any other damage is refused or gives something that can be built.
+    // A file with random damage must either be refused or give a model that can be built.
     Application app;
     std::mt19937 random(7);
     for (int round = 0; round < 400; ++round) {

@@ -14,8 +14,8 @@
 #include "engine/render/gpu/Context.h"
 #include "engine/scene/Application.h"
 
-/// A small world with one camera that looks along z from the origin at a picture of 64 x 64 pixels. An error
-/// of the graphics card fails the test.
+/// A scene with one camera, which looks along the z axis from the origin and renders 64 x 64 pixels. Errors
+/// of the graphics card fail the test.
 class Stage : public testing::Test {
 protected:
     Stage() {
@@ -35,7 +35,7 @@ protected:
         engine::render::Stop();
     }
 
-    /// Seen from the front it is turned like a clock: the side that shows.
+    /// Returns a square that is visible from the front. Seen from there, its vertices are in clockwise order.
     static engine::Asset<engine::Mesh> Quad(float half = 1) {
         auto mesh = engine::Asset<engine::Mesh>::Make("Quad");
         mesh->SetVertices(std::vector<engine::Vector3>{
@@ -52,20 +52,20 @@ protected:
     }
     static engine::MeshRenderer* Put(engine::Asset<engine::Mesh> mesh,
                                      engine::Asset<engine::Material> material,
-                                     engine::Vector3 place = {0, 0, 2}) {
+                                     engine::Vector3 position = {0, 0, 2}) {
         auto* object = engine::SceneObject::Create("Thing");
-        object->Transform().SetPosition(place);
+        object->Transform().SetPosition(position);
         const auto renderer = object->AddComponent<engine::MeshRenderer>();
         renderer->SetMesh(std::move(mesh));
         renderer->SetSharedMaterials({std::move(material)});
         return renderer;
     }
 
-    /// One letter for what is seen in the middle, or at a place from -1 to 1: r, g, b, w, k (black), m (loud
-    /// pink) and so on; "?" for a mixture.
+    /// Returns a letter for the colour at a position of the frame, whose edges are at -1 and 1: r, g, b, w, k
+    /// (black), m (magenta) and so on, or "?" for a mixture.
     static char Seen(float x = 0, float y = 0) { return Letter(PixelAt(x, y)); }
     static engine::Colour PixelAt(float x, float y) {
-        return engine::render::TakePicture()->GetPixelBilinear(x * 0.5f + 0.5f, y * 0.5f + 0.5f);
+        return engine::render::TakeScreenshot()->GetPixelBilinear(x * 0.5f + 0.5f, y * 0.5f + 0.5f);
     }
     static char Letter(engine::Colour c) {
         const auto on = [](float part) { return part > 0.85f ? 1 : part < 0.15f ? 0 : 8; };

@@ -13,7 +13,7 @@ using namespace engine;
 
 namespace {
 
-/// Red below, green above, blue in the upper right corner.
+/// Returns a texture that is red below and green above, with a blue pixel in the upper right corner.
 Asset<Texture> Flag() {
     const auto picture = Asset<Texture>::Make(4, 2);
     for (int x = 0; x < 4; ++x) {
@@ -23,8 +23,8 @@ Asset<Texture> Flag() {
     return picture;
 }
 
-/// With the number by which a camera says how it was held, if there is one. For print, the fourth part of
-/// each pixel is its black. In steps, it comes in several scans.
+/// Returns the texture as a JPEG file. `held`: the number with which cameras store their orientation, or 0 to
+/// leave it out. `forPrint`: makes a CMYK file. `inSteps`: makes a progressive file, with several scans.
 std::string Jpeg(const Texture& picture, char held = 0, bool forPrint = false, bool inSteps = false) {
     jpeg_compress_struct info{};
     jpeg_error_mgr errors{};
@@ -66,7 +66,7 @@ TEST(Texture, ReadsWhatItWroteWithTheFirstRowBelow) {
     EXPECT_EQ(again->GetPixel(3, 1), Blue);
     EXPECT_EQ(again->GetPixelBilinear(0.5f, 0.5f).r, 0.5f);
     EXPECT_EQ(again->GetPixel(4, 0), Colour::Clear()) << "outside";
-    // One pixel in the middle between black and white.
+    // A PNG file with a single pixel of 16 bits, halfway between black and white.
     constexpr char Grey[] =
         "\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\1\0\0\0\1\x10\0\0\0\0j\xeeG\x16\0\0\0\vIDATx\x9c"
         "chh\0\0\1\x83\1\1\x18\65\"\x15\0\0\0\0IEND\xae"
@@ -89,10 +89,11 @@ TEST(Texture, RefusesABrokenPictureWhateverItsBytes) {
             noise->SetPixel(x, y, {static_cast<float>(random() % 256) / 255, 0.5f, 0, 1});
     }
     for (const std::string& file : {noise->EncodePng(), Jpeg(*noise)}) {
-        // The last few bytes hold no pixels.
+        // Cut off at least 24 bytes: the last few bytes contain no pixels, so a file without them is still
+        // complete.
         for (size_t length = 0; length + 24 < file.size(); length += 1 + file.size() / 97)
             EXPECT_THROW(Texture::Decode(file.substr(0, length)), InvalidArgumentError) << length;
-        // Any other damage is refused or gives some picture of sound size.
+        // A file with random damage must either be refused or give a texture of the right size.
         for (int round = 0; round < 400; ++round) {
             std::string damaged = file;
             for (int i = 0; i < 3; ++i) damaged[random() % damaged.size()] = static_cast<char>(random());
@@ -108,7 +109,8 @@ TEST(Texture, RefusesABrokenPictureWhateverItsBytes) {
     EXPECT_THROW(Texture::Decode(huge), InvalidArgumentError);
     EXPECT_THROW(Texture::Decode("GIF89a"), InvalidArgumentError);
 
-    // In an empty picture the last scan changes nothing, and may come as often as one likes.
+    // In an empty image, the last scan changes nothing. So a file could repeat it any number of times, which
+    // must be refused.
     std::string scans = Jpeg(Texture(64, 64), 0, false, true);
     EXPECT_NO_THROW(Texture::Decode(scans));
     const std::string last = scans.substr(scans.rfind("\xff\xda"));
@@ -168,7 +170,7 @@ TEST_F(TexturePicture, PhotosStandUprightAndThoseForPrintHaveTheirColours) {
     photo->SetPixels(0, 0, 64, 32, std::vector<Colour>(64 * 32, Colour::Black()));
     photo->SetPixels(0, 16, 32, 16, std::vector<Colour>(32 * 16, Red));
     photo->SetPixels(32, 16, 32, 16, std::vector<Colour>(32 * 16, Blue));
-    // Its corners, the upper ones first.
+    // The expected colours in the four corners for each orientation, the upper corners first.
     constexpr const char* Upright[] = {"rbkk", "rbkk", "brkk", "kkbr", "kkrb",
                                        "rkbk", "krkb", "kbkr", "bkrk"};
     for (const bool forPrint : {false, true}) {
@@ -189,7 +191,7 @@ TEST_F(TexturePicture, FromFarADecodedPictureLooksAsTheGraphicsCardWouldMakeIt) 
         std::mt19937 random(1);
         std::vector<std::byte> pixels(size_t{4} * width * height);
         for (std::byte& part : pixels) part = static_cast<std::byte>(random());
-        // Of pixels that have changed, the graphics card makes the smaller pictures.
+        // If code sets the pixels, the graphics card makes the mip levels. Decode() calculates them itself.
         const auto made = Asset<Texture>::Make(width, height, TextureFormat::Rgba8, true);
         made->SetBytes(pixels);
         const auto decoded = Texture::Decode(made->EncodePng());

@@ -23,7 +23,7 @@ TEST_F(BusTest, SubscriptionsCountFromTheNextStepUnlessImmediate) {
     app.bus.Subscribe("tea", now, true);
     app.bus.Subscribe("tea", later);
     app.bus.Post("tea", "green");
-    app.Step();
+    app.RunFrame();
     app.bus.Post("tea", 7);
     EXPECT_THAT(heard, ElementsAre("now:green", "now:-", "later:-"));
 
@@ -31,9 +31,9 @@ TEST_F(BusTest, SubscriptionsCountFromTheNextStepUnlessImmediate) {
     app.bus.Unsubscribe("tea", now, true);
     app.bus.Unsubscribe("tea", later);
     app.bus.Post("tea");
-    // Coming back before the step cancels the removal.
+    // Subscribing again before the next step cancels Unsubscribe().
     app.bus.Subscribe("tea", later);
-    app.Step();
+    app.RunFrame();
     app.bus.Post("tea");
     EXPECT_THAT(heard, ElementsAre("later:-", "later:-"));
 }
@@ -64,9 +64,9 @@ TEST_F(BusTest, DelayedPostsAndFiltersAndOwners) {
     app.bus.Subscribe("tea", {owner, [&](const Message&) { heard.push_back("owner"); }}, true);
     app.bus.Post("tea", "late", 1);
     owner->Remove();
-    app.Step(0.5);
+    app.RunFrame(0.5);
     EXPECT_THAT(heard, ElementsAre());
-    app.Step(0.5);
+    app.RunFrame(0.5);
     app.bus.Post("tea", "hers", 0, "ann");
     EXPECT_THAT(heard, ElementsAre("all:late", "all:hers", "ann:hers"));
 }
@@ -84,7 +84,7 @@ TEST_F(BusTest, HandlersOfDestroyedOwnersLeave) {
     Recorder* last = subscribe();
     last->Remove();
     app.bus.Post("tea");
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(held.use_count(), 1);
 }
 
@@ -109,7 +109,8 @@ TEST_F(BusTest, TypedTopicsBringTheValueItself) {
     app.bus.Post(served, tea);
     app.bus.Post(cups, 3);
     app.bus.Post(closing);
-    // Others know the topics by their text, and the kinds of their values only roughly.
+    // Other code may post with the topic's text instead of its constant, and may send a similar type, such as
+    // another integer type.
     app.bus.Post("served", tea);
     app.bus.Post("cups", uint64_t{4});
     EXPECT_THAT(heard, ElementsAre("green", "3", "closing", "green", "4"));
@@ -124,7 +125,7 @@ TEST_F(BusTest, TypedTopicsBringTheValueItself) {
     app.bus.Post(cups, 5);
     EXPECT_THAT(heard, ElementsAre());
     EXPECT_THAT(log, ElementsAre(AllOf(HasSubstr("\"served\""), HasSubstr("string"), HasSubstr("test.Drink")),
-                                 HasSubstr("\"served\""), HasSubstr("\"cups\" brings nothing"),
+                                 HasSubstr("\"served\""), HasSubstr("\"cups\" contains nothing"),
                                  AllOf(HasSubstr("unsigned int"), HasSubstr(" int")), HasSubstr("\"cups\"")));
 }
 
@@ -137,13 +138,13 @@ TEST_F(BusTest, TheMainThreadQueueRunsInOrderAndSurvivesErrors) {
     });
     app.queue.Queue(say("same frame"));
     app.queue.Queue(say("due already"), -1);
-    app.Step(1);
+    app.RunFrame(1);
     EXPECT_THAT(heard, ElementsAre("same frame", "due already"));
-    app.Step(1);
+    app.RunFrame(1);
     EXPECT_THAT(heard, ElementsAre("same frame", "due already", "next frame", "delayed"));
     app.Quit();
     app.queue.Queue(say("too late"));
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(heard.size(), 4u);
 }
 
@@ -152,13 +153,13 @@ TEST_F(BusTest, TweensReachTheirEndsAndDieWithTheirTargets) {
     Transform* transform = &object->Transform();
     app.tweens.Start(Sequence()
                          .Append(Tween::Move(transform, 1, {10, 0, 0}))
-                         .Join(Tween::TurnLocal(transform, 0.5, Quaternion::Euler({0, 90, 0})))
+                         .AppendParallel(Tween::TurnLocal(transform, 0.5, Quaternion::Euler({0, 90, 0})))
                          .Append(Tween::Call([&] { heard.push_back("there"); }))
                          .OnComplete([&] { heard.push_back("complete"); }));
-    app.Step(0.25);
+    app.RunFrame(0.25);
     EXPECT_NEAR(transform->Position().x, 2.5f, 1e-3);
     EXPECT_NEAR(transform->LocalEuler().y, 45, 1e-2);
-    app.Step(0.75);
+    app.RunFrame(0.75);
     EXPECT_EQ(transform->Position().x, 10);
     EXPECT_THAT(heard, ElementsAre("there", "complete"));
 
@@ -171,7 +172,7 @@ TEST_F(BusTest, TweensReachTheirEndsAndDieWithTheirTargets) {
     TweenHandle dying = app.tweens.Start(
         Sequence().Append(Tween::Move(transform, 1, {})).OnComplete([&] { heard.push_back("no"); }));
     object->Destroy();
-    for (int i = 0; i < 20; ++i) app.Step(0.25);
+    for (int i = 0; i < 20; ++i) app.RunFrame(0.25);
     EXPECT_EQ(count, 3);
     EXPECT_FALSE(dying.Running());
     EXPECT_THAT(heard, ElementsAre());
@@ -189,7 +190,7 @@ TEST_F(BusTest, ARepeatedCallOutlivesItsErrorsButNotItsObject) {
         ++looks;
         gone->SetActive(false);
     });
-    for (int i = 0; i < 20; ++i) app.Step(0.25);
+    for (int i = 0; i < 20; ++i) app.RunFrame(0.25);
     EXPECT_EQ(failures, 3);
     EXPECT_EQ(looks, 1);
 }

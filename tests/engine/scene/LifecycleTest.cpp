@@ -8,7 +8,7 @@ using testing::HasSubstr;
 using LifecycleTest = SceneTest;
 
 TEST_F(LifecycleTest, CallbacksComeInTheirOrder) {
-    SceneObject* parent = Inactive("parent");
+    SceneObject* parent = CreateInactive("parent");
     Add(*parent, "a");
     Add(*parent, "b")->SetEnabled(false);
     SceneObject* child = SceneObject::Create("child", parent);
@@ -17,12 +17,12 @@ TEST_F(LifecycleTest, CallbacksComeInTheirOrder) {
 
     parent->SetActive(true);
     EXPECT_THAT(TakeRecord(), ElementsAre("a created", "b created", "c created", "a enabled", "c enabled"));
-    app.Step();
+    app.RunFrame();
     EXPECT_THAT(TakeRecord(), ElementsAre("a started", "c started"));
 
     child->SetActive(false);
     child->SetActive(true);
-    app.Step();
+    app.RunFrame();
     EXPECT_THAT(TakeRecord(), ElementsAre("c disabled", "c enabled"));
 
     parent->Destroy();
@@ -52,14 +52,15 @@ TEST_F(LifecycleTest, AddingToAnActiveObjectCreatesInsideTheCall) {
     object->SetActive(false);
     object->SetActive(true);
     object->SetActive(false);
-    app.Step();
-    // Never active in a frame, so never started.
+    app.RunFrame();
+    // The object has never been active in a frame, so OnStarted() isn't called.
     EXPECT_THAT(TakeRecord(), ElementsAre(" disabled", " enabled", " disabled"));
 }
 
 TEST_F(LifecycleTest, AComponentMaySwitchItsObjectOffWhileItIsCreated) {
-    // A host adds and fills another component this way, also in the middle of a template's instantiation.
-    SceneObject* source = Inactive("source");
+    // Some components switch their object off in OnCreated(), to set up another component before it's
+    // enabled. This must also work while a template is being instantiated.
+    SceneObject* source = CreateInactive("source");
     Add(*source, "host");
     Add(*source, "sibling");
     Add(*SceneObject::Create("child", source), "child");
@@ -72,7 +73,7 @@ TEST_F(LifecycleTest, AComponentMaySwitchItsObjectOffWhileItIsCreated) {
     EXPECT_THAT(TakeRecord(),
                 ElementsAre("host created", "sibling created", "guest created", "child created",
                             "sibling enabled", "guest enabled", "child enabled", "host enabled"));
-    app.Step();
+    app.RunFrame();
     EXPECT_THAT(TakeRecord(),
                 ElementsAre("host started", "sibling started", "guest started", "child started"));
 }
@@ -94,7 +95,7 @@ TEST_F(LifecycleTest, ReferencesReadUntilTheLastCallbackHasRun) {
     EXPECT_FALSE(owner);
     EXPECT_TRUE(first.WasSet());
     EXPECT_EQ(app.GetScenes().FindFirst<Recorder>(true), nullptr);
-    app.Step();
+    app.RunFrame();
     EXPECT_FALSE(first);
 }
 
@@ -107,8 +108,8 @@ TEST_F(LifecycleTest, AnErrorEndsOnlyItsOwnCallback) {
             ++frames;
         };
     }
-    app.Step();
-    app.Step();
+    app.RunFrame();
+    app.RunFrame();
     EXPECT_EQ(frames, 4);
     ASSERT_EQ(log.size(), 2u);
     EXPECT_THAT(log[0], HasSubstr("\"bad\""));
@@ -135,9 +136,9 @@ TEST_F(LifecycleTest, StepsMayChangeTheListThatRunsThem) {
             Add(*SceneObject::Create("new"), "new")->onFrame = [&](Recorder&) { ++steps; };
         self.Remove();
     };
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(steps, 0);
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(steps, 100);
 }
 
@@ -148,7 +149,7 @@ TEST_F(LifecycleTest, AStartMayComeInTheOrderOfCreation) {
     first->SetEnabled(true);
     first->GetComponent<Recorder>()->onStarted = [](Recorder& self) { Add(self.Owner(), "late"); };
     TakeRecord();
-    app.Step();
+    app.RunFrame();
     EXPECT_THAT(TakeRecord(),
                 ElementsAre("first started", " created", " enabled", "second started", "late started"));
 }

@@ -12,14 +12,15 @@ namespace engine::test {
 
 using Lines = std::vector<std::string>;
 
-/// What the recorders below did, in order.
+/// Returns the lines that all Recorders have written, in order.
 inline Lines& Record() {
     static Lines lines;
     return lines;
 }
 inline Lines TakeRecord() { return std::exchange(Record(), {}); }
 
-/// Notes each of its callbacks as "name callback", and runs what a test hangs on them.
+/// Writes a line such as "lamp created" for each of its callbacks. Then calls the test's own function, if
+/// there is one.
 class Recorder : public Component {
 public:
     std::string name;
@@ -50,7 +51,7 @@ public:
     BOOST_DESCRIBE_CLASS(Recorder, (Component), (name), (), ())
 };
 
-/// An application whose time passes only by steps, with an empty record and a caught log.
+/// An application with a manual clock. Collects warnings and errors in `log`.
 class SceneTest : public testing::Test {
 protected:
     SceneTest() {
@@ -62,13 +63,14 @@ protected:
     }
     ~SceneTest() override { Logger::Shared().SetSink(m_sink); }
 
-    /// An inactive object, so that a recorder can be set up before its first callback.
+    /// Adds a Recorder. If the object is inactive, the test can set the Recorder up before its first
+    /// callback.
     static Recorder* Add(SceneObject& object, std::string name) {
         const auto recorder = object.AddComponent<Recorder>();
         recorder->name = std::move(name);
         return recorder;
     }
-    static SceneObject* Inactive(std::string name) {
+    static SceneObject* CreateInactive(std::string name) {
         SceneObject* object = SceneObject::Create(std::move(name));
         object->SetActive(false);
         return object;

@@ -59,7 +59,7 @@ TEST_F(SceneDataTest, BuildsObjectsWithFieldsReferencesAndBindings) {
     first->Switch(3);
     EXPECT_EQ(first->next->brightness, 3);
 
-    // One line for each damage, with file, object and field.
+    // Each error in the data is logged in one line, with the file, the object and the field.
     ASSERT_EQ(log.size(), 4u);
     EXPECT_THAT(log[0], HasSubstr("engine.test.Ghost"));
     EXPECT_THAT(log[1], HasSubstr("Street: \"Second\" engine.test.Lamp.brightness"));
@@ -70,7 +70,7 @@ TEST_F(SceneDataTest, BuildsObjectsWithFieldsReferencesAndBindings) {
 TEST_F(SceneDataTest, ASingleLoadKeepsOnlyWhatSurvives) {
     app.GetScenes().Open("Street", street, SceneMode::Single);
     app.GetScenes().Open("More", street, SceneMode::Additive);
-    EXPECT_EQ(app.GetScenes().Active().Name(), "Street");
+    EXPECT_EQ(app.GetScenes().ActiveScene().Name(), "Street");
     EXPECT_EQ(app.GetScenes().FindAll<Recorder>().size(), 4u);
     SceneObject* guest = SceneObject::Create("guest");
     SceneObject::Create("seat", guest)->SurviveSceneLoads();
@@ -106,7 +106,8 @@ TEST_F(SceneDataTest, CopiesOfATemplateShowWhatCodeChangedInIt) {
     log.clear();
     copy->AddComponent<OilLamp>();
     for (int i = 0; i < 2; ++i) Instantiate(*copy);
-    EXPECT_THAT(log, ElementsAre("engine.test.OilLamp isn't registered, so copies lose its settings"));
+    EXPECT_THAT(log, ElementsAre("The component type engine.test.OilLamp isn't registered, so copies of an "
+                                 "object lose its settings"));
 }
 
 }  // namespace engine::test

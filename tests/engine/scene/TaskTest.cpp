@@ -1,6 +1,6 @@
 #include <thread>
 
-#include "engine/scene/Answer.h"
+#include "engine/scene/AwaitableCallback.h"
 #include "engine/scene/Background.h"
 #include "tests/engine/scene/Recorder.h"
 
@@ -15,7 +15,7 @@ protected:
     Lines steps;
 };
 
-/// Says when it goes, to show that a stopped task releases what it holds.
+/// Writes a line when it's destroyed, to show that a stopped task releases its variables.
 struct Held {
     Lines& lines;
     ~Held() { lines.push_back("released"); }
@@ -31,10 +31,10 @@ Task<> Say(Lines& lines, std::string text, int times) {
 TEST_F(TaskTest, RunsAtOnceToItsFirstWaitAndThenOnceAFrame) {
     const TaskHandle handle = host->StartTask(Say(steps, "a", 2));
     EXPECT_THAT(steps, ElementsAre("a0"));
-    app.Step();
+    app.RunFrame();
     EXPECT_THAT(steps, ElementsAre("a0", "a1"));
     EXPECT_TRUE(handle.Running());
-    app.Step();
+    app.RunFrame();
     EXPECT_FALSE(handle.Running());
 }
 
@@ -47,8 +47,8 @@ Task<> StartInner(Lines& lines, Component& host) {
 
 TEST_F(TaskTest, ResumesInTheOrderOfSuspending) {
     host->StartTask(StartInner(steps, *host));
-    app.Step();
-    // The inner one suspended first, although it started later.
+    app.RunFrame();
+    // The inner task suspended first, although it started later.
     EXPECT_THAT(steps, ElementsAre("outer", "inner0", "inner1", "outer again"));
 }
 
@@ -61,22 +61,22 @@ Task<> WaitSeconds(Lines& lines) {
 
 TEST_F(TaskTest, WaitsForGameTimeAndForTheFramesEnd) {
     host->StartTask(WaitSeconds(steps));
-    app.Step(0.25);
-    app.Step(0.25);
-    app.Step(0.25);
+    app.RunFrame(0.25);
+    app.RunFrame(0.25);
+    app.RunFrame(0.25);
     EXPECT_THAT(steps, ElementsAre());
-    app.Step(0.25);
+    app.RunFrame(0.25);
     EXPECT_THAT(steps, ElementsAre("second", "frame's end"));
 }
 
-Task<std::string> Hear(Answer<int, std::string> answer) {
-    const auto got = co_await answer.Within(1);
+Task<std::string> Hear(AwaitableCallback<int, std::string> answer) {
+    const auto got = co_await answer.WithTimeout(1);
     if (!got) throw std::runtime_error("too late");
     const auto& [number, text] = *got;
     co_return Format("{0} {1}", number, text);
 }
 
-Task<> Note(Lines& lines, Answer<int, std::string> answer) {
+Task<> Note(Lines& lines, AwaitableCallback<int, std::string> answer) {
     try {
         lines.push_back(co_await Hear(answer));
     } catch (const std::exception& error) {
@@ -85,48 +85,48 @@ Task<> Note(Lines& lines, Answer<int, std::string> answer) {
 }
 
 TEST_F(TaskTest, WaitsForACallbackButNotForEver) {
-    const Answer<int, std::string> never, soon;
+    const AwaitableCallback<int, std::string> never, soon;
     const std::function<void(int, std::string)> asFunction = soon;
     const Delegate<void(int, std::string)> asDelegate = never;
     host->StartTask(Note(steps, never));
     host->StartTask(Note(steps, soon));
-    app.Step(0.5);
+    app.RunFrame(0.5);
     EXPECT_THAT(steps, ElementsAre());
     asFunction(7, "cups");
     asFunction(8, "a second call doesn't count");
-    app.Step(0.25);
+    app.RunFrame(0.25);
     EXPECT_THAT(steps, ElementsAre("7 cups"));
-    app.Step(0.25);
+    app.RunFrame(0.25);
     asDelegate(1, "after the limit");
-    app.Step();
+    app.RunFrame();
     EXPECT_THAT(steps, ElementsAre("7 cups", "too late"));
 }
 
 Task<> Wait(Lines& lines, double limit, const bool& ready) {
-    lines.push_back(co_await Within(limit, [&ready] { return ready; }) ? "ready" : "too late");
+    lines.push_back(co_await UntilOrTimeout(limit, [&ready] { return ready; }) ? "ready" : "too late");
 }
 
 TEST_F(TaskTest, WaitsForAConditionButNotForEver) {
     bool ready = false;
     host->StartTask(Wait(steps, 2, ready));
     host->StartTask(Wait(steps, 1, ready));
-    app.Step(0.5);
+    app.RunFrame(0.5);
     EXPECT_THAT(steps, ElementsAre());
-    app.Step(0.5);
+    app.RunFrame(0.5);
     EXPECT_THAT(steps, ElementsAre("too late"));
     ready = true;
-    app.Step(0.5);
+    app.RunFrame(0.5);
     EXPECT_THAT(steps, ElementsAre("too late", "ready"));
 }
 
 Task<> Count(Lines& lines, std::shared_ptr<int> cups) {
     const auto main = std::this_thread::get_id();
-    const auto counting = Background([cups, main] {
+    const auto counting = RunInBackground([cups, main] {
         if (std::this_thread::get_id() == main) throw std::runtime_error("not beside the main thread");
         return ++*cups;
     });
     lines.push_back(Format("{0} cups", co_await counting));
-    const auto breaking = Background([]() -> void { throw std::runtime_error("broken"); });
+    const auto breaking = RunInBackground([]() -> void { throw std::runtime_error("broken"); });
     co_await breaking;
 }
 
@@ -134,18 +134,19 @@ TEST_F(TaskTest, WorksBesideTheMainThread) {
     const auto cups = std::make_shared<int>(2);
     const TaskHandle counting = host->StartTask(Count(steps, cups));
     EXPECT_THAT(steps, ElementsAre());
-    while (counting.Running()) app.Step();
+    while (counting.Running()) app.RunFrame();
     EXPECT_THAT(steps, ElementsAre("3 cups"));
-    // The work itself ends on the main thread too.
-    while (cups.use_count() > 1) app.Step();
+    // Run frames until the function that ran in the background has been destroyed, which also happens on the
+    // main thread.
+    while (cups.use_count() > 1) app.RunFrame();
 }
 
 TEST_F(TaskTest, WorkMayBeEndedTwiceBeforeItBegins) {
     std::promise<void> busy;
     const std::shared_future<void> free = busy.get_future().share();
     for (int i = 0; i < 100; ++i) WorkPool::Shared().Run([free] { free.wait(); });
-    const auto work = Background([] { return 1; });
-    for (int i = 0; i < 2; ++i) work->End();
+    const auto work = RunInBackground([] { return 1; });
+    for (int i = 0; i < 2; ++i) work->CancelOrWait();
     EXPECT_FALSE(work->KeepWaiting());
     busy.set_value();
 }
@@ -176,11 +177,11 @@ Task<> Catch(Lines& lines, std::shared_ptr<Gate> gate) {
 TEST_F(TaskTest, ErrorsReachTheWaitingTaskAndThenTheLog) {
     const auto gate = std::make_shared<Gate>();
     const TaskHandle handle = host->StartTask(Catch(steps, gate));
-    app.Step();
+    app.RunFrame();
     EXPECT_THAT(steps, ElementsAre());
     gate->open = true;
-    app.Step();
-    app.Step();
+    app.RunFrame();
+    app.RunFrame();
     EXPECT_THAT(steps, ElementsAre("through", "no tea"));
     EXPECT_FALSE(handle.Running());
     ASSERT_EQ(log.size(), 1u);
@@ -200,9 +201,9 @@ Task<> StopItself(Lines& lines, TaskHandle& own, Component& host) {
 TEST_F(TaskTest, StoppedInItsOwnStepItRunsOnToItsNextWait) {
     TaskHandle handle;
     handle = host->StartTask(StopItself(steps, handle, *host));
-    app.Step();
+    app.RunFrame();
     EXPECT_THAT(steps, ElementsAre("runs on", "released"));
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(steps.size(), 2u);
 }
 
@@ -214,7 +215,7 @@ TEST_F(TaskTest, MayHoldTheLastHandleOfItself) {
     *own = host->StartTask(KeepOwnHandle(own));
     own.reset();
     EXPECT_FALSE(held.expired());
-    app.Step();
+    app.RunFrame();
     EXPECT_TRUE(held.expired());
 }
 
@@ -226,7 +227,7 @@ Task<> Hold(Lines& lines, Task<> inner) {
 TEST_F(TaskTest, EndsWithItsObjectButNotWithItsComponentsFlag) {
     const TaskHandle handle = host->StartTask(Hold(steps, Say(steps, "a", 100)));
     host->SetEnabled(false);
-    app.Step();
+    app.RunFrame();
     EXPECT_TRUE(handle.Running());
     host->Owner().SetActive(false);
     EXPECT_FALSE(handle.Running());
@@ -237,7 +238,7 @@ TEST_F(TaskTest, EndsWithItsObjectButNotWithItsComponentsFlag) {
     const TaskHandle second = host->StartTask(Say(steps, "c", 100));
     host->Owner().Destroy();
     EXPECT_FALSE(second.Running());
-    app.Step();
+    app.RunFrame();
 }
 
 }  // namespace engine::test

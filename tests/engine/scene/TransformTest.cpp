@@ -18,8 +18,8 @@ TEST_F(TransformTest, TheAnglesLastWrittenComeBackFolded) {
     EXPECT_TRUE(Near(transform.LocalEuler(), {350, 90, 180}));
     transform.SetLocalEuler({-15, 400, 100});
     EXPECT_TRUE(Near(transform.LocalEuler(), {345, 40, 100}));
-    // Beyond 90 degrees about x another triple would mean the same rotation; one axis at a time must still
-    // work.
+    // Above 90 degrees about x, the rotation could also be described by other angles. But if one angle is
+    // changed, the other two must stay.
     Vector3 angles = transform.LocalEuler();
     angles.x = 120;
     transform.SetLocalEuler(angles);
@@ -71,7 +71,7 @@ TEST_F(TransformTest, SiblingsStayInOrderWhateverIsTakenOut) {
     EXPECT_EQ(children[1]->SiblingIndex(), 3u);
 }
 
-/// The plain search that the table of names has to agree with.
+/// Searches all children in order. Find(), which uses a table of names, must return the same child.
 SceneObject* SearchAll(const SceneObject& parent, const std::string& name) {
     for (size_t i = 0; i < parent.ChildCount(); ++i) {
         if (parent.Child(i).Name() == name) return &parent.Child(i);
@@ -108,7 +108,7 @@ TEST_F(TransformTest, FindsTheFirstChildOfANameAmongMany) {
         const std::string name = anyName();
         ASSERT_EQ(parent->Find(name), SearchAll(*parent, name)) << "after change " << i;
     }
-    // A path looks below every child of its first name.
+    // For a path, Find() looks into all children with the path's first name.
     SceneObject* last = SceneObject::Create("n1", parent);
     SceneObject::Create("inner", last);
     EXPECT_EQ(parent->Find("n1/inner"), &last->Child(0));

@@ -60,7 +60,7 @@ TEST_F(ModuleTest, TheSameBytesAreOneModuleUntilAnotherEditionComes) {
     EXPECT_TRUE(main->CallStatic("StartCustom", {2, 0}));
     EXPECT_EQ(&ScriptModule::Load(Bytes(1)), &first);
     ScriptModule::Load(Bytes(2));
-    // Each load has variables of its own.
+    // After edition 2, edition 1 is loaded as a new module, with its own static variables.
     EXPECT_TRUE(ScriptModule::Load(Bytes(1)).FindType("Sample.Main")->CallStatic("Start", {3}));
     EXPECT_THAT(log, ElementsAre("Edition 1 is loaded", "Start 1 on platform 2", "Start 2 on platform 2",
                                  "Start on 2 in mode 0", "Start 1 on platform 3"));
@@ -69,12 +69,13 @@ TEST_F(ModuleTest, TheSameBytesAreOneModuleUntilAnotherEditionComes) {
 }
 
 TEST_F(ModuleTest, ComponentsAttachByNameAndFollowTheLastLoad) {
-    // Two packages bring classes of one name; objects of the first outlive the change.
+    // Two editions of the module contain a class with the same name. Objects of the first edition must
+    // survive when the second one is loaded.
     std::vector<Component*> lanterns;
     for (int edition : {1, 2}) {
         const ScriptModule& module = ScriptModule::Load(Bytes(edition));
         SceneObject* object = SceneObject::Create("Lantern");
-        lanterns.push_back(object->AddComponent(*module.FindType("Sample.Lantern")->Component()));
+        lanterns.push_back(object->AddComponent(*module.FindType("Sample.Lantern")->AsComponentType()));
         EXPECT_EQ(ScriptModule::FindTypeAnywhere("Sample.Lantern"), module.FindType("Sample.Lantern"));
         EXPECT_EQ(ComponentType::Find("Sample.Lantern"), &lanterns.back()->Type());
     }
@@ -88,7 +89,7 @@ TEST_F(ModuleTest, ComponentsAttachByNameAndFollowTheLastLoad) {
         ComponentType::Call(*lantern, "SetColour", "blue");
         const ScriptType* type = ScriptModule::TypeOf(*lantern);
         for (const ScriptType::Member& member : type->Members()) {
-            if (member.marks.Find<const char*>())
+            if (member.annotations.Find<const char*>())
                 values.push_back(member.name + "=" + type->Get(*lantern, member.name).ToString());
         }
     }
@@ -97,26 +98,27 @@ TEST_F(ModuleTest, ComponentsAttachByNameAndFollowTheLastLoad) {
     EXPECT_EQ(ScriptModule::TypeOf(*lanterns[0])->FindMember("light"), nullptr);
     EXPECT_TRUE(log.empty()) << log.front();
 
-    // Whoever comes back after somebody else's class of that name has their own again.
+    // If another class has been registered as "Sample.Lantern", loading the module again puts the module's
+    // own class back.
     ComponentType::Register<Sample::Lantern>();
     const ScriptModule& again = ScriptModule::Load(Bytes(2));
-    EXPECT_EQ(ComponentType::Find("Sample.Lantern"), again.FindType("Sample.Lantern")->Component());
+    EXPECT_EQ(ComponentType::Find("Sample.Lantern"), again.FindType("Sample.Lantern")->AsComponentType());
 }
 
 TEST_F(ModuleTest, MakesObjectsAndBringsFetchersInOrder) {
     const ScriptModule& module = ScriptModule::Load(Bytes(1), ToHex(Md5(Bytes(1))));
     EXPECT_EQ(module.Name(), "Sample");
-    EXPECT_EQ(ScriptModule::Loaded().back().get(), &module);
+    EXPECT_EQ(ScriptModule::LoadedModules().back().get(), &module);
     EXPECT_EQ(std::any_cast<std::string>(module.Fetchers().at(0)), "first");
     EXPECT_EQ(std::any_cast<int>(module.Fetchers().at(1)), 2);
 
     const ScriptType* type = module.FindType("Sample.Note");
-    const std::shared_ptr<ScriptObject> note = type->Make();
+    const std::shared_ptr<ScriptObject> note = type->CreateObject();
     type->Set(*note, "text", "Hello");
     type->Call(*note, "Add", " you");
     EXPECT_EQ(type->Get(*note, "text").AsText(), "Hello you");
     EXPECT_THROW(type->Get(*note, "size"), InvalidArgumentError);
-    EXPECT_EQ(module.FindType("Sample.Main")->Make(), nullptr);
+    EXPECT_EQ(module.FindType("Sample.Main")->CreateObject(), nullptr);
 }
 
 TEST_F(ModuleTest, RefusesWhatIsNoModuleForThisClient) {
@@ -124,14 +126,15 @@ TEST_F(ModuleTest, RefusesWhatIsNoModuleForThisClient) {
     std::string other = good;
     const std::string mark = "ostrel script module, interface ";
     other.replace(other.find(mark) + mark.size(), 1, "x");
-    const size_t loaded = ScriptModule::Loaded().size();
+    const size_t loaded = ScriptModule::LoadedModules().size();
 
-    EXPECT_THAT(Refusal(""), HasSubstr("no script module"));
-    EXPECT_THAT(Refusal(files::Read("/bin/sh")), HasSubstr("no script module"));
-    EXPECT_THAT(Refusal(std::string_view(good).substr(0, good.size() - 100)), HasSubstr("no script module"));
+    EXPECT_THAT(Refusal(""), HasSubstr("isn't a script module"));
+    EXPECT_THAT(Refusal(files::Read("/bin/sh")), HasSubstr("isn't a script module"));
+    EXPECT_THAT(Refusal(std::string_view(good).substr(0, good.size() - 100)),
+                HasSubstr("isn't a script module"));
     EXPECT_THAT(Refusal(other), HasSubstr("made for interface x"));
     EXPECT_THAT(Refusal(good, ToHex(Sha256(other))), HasSubstr("checksum"));
-    EXPECT_EQ(ScriptModule::Loaded().size(), loaded);
+    EXPECT_EQ(ScriptModule::LoadedModules().size(), loaded);
     EXPECT_EQ(RegisterLibraryMetadata("System.dll", "bytes"), 0);
 }
 

@@ -21,9 +21,9 @@ protected:
         image->SetColour(colour);
         return image;
     }
-    /// What a frame leaves at a place on the screen.
+    /// Runs a frame, and returns the colour of a pixel on the screen.
     Colour Pixel(int x, int y) {
-        app->Step();
+        app->RunFrame();
         Painter painter(400, 300, Colour::Black());
         painter.PaintCanvases();
         return painter.At(x, y);
@@ -45,7 +45,7 @@ TEST_F(Canvases, DrawChildrenOverParentsAndLaterSiblingsOverEarlierOnes) {
     first->Owner().SetActive(false);
     EXPECT_EQ(Pixel(55, 20), blue);
 
-    // Canvases lie over each other by their order.
+    // Canvases cover each other in their sorting order.
     SceneObject* above = SceneObject::Create("Above", nullptr, true);
     above->AddComponent<Canvas>()->SetSortingOrder(1);
     Coloured(above, {0, 0, 400, 300}, red);
@@ -63,9 +63,9 @@ TEST_F(Canvases, CutWhatLeavesAClip) {
     EXPECT_EQ(Pixel(149, 119), red);
     EXPECT_EQ(Pixel(150, 119), Colour::Black());
     EXPECT_EQ(Pixel(120, 120), Colour::Black());
-    // Moved out of sight it draws nothing at all.
+    // If an image is completely outside the clip, nothing is drawn.
     image->Rectangle().SetAnchoredPosition({60, 0});
-    app->Step();
+    app->RunFrame();
     EXPECT_TRUE(canvas->GetComponent<Canvas>()->Drawing().Chunks()[0]->mesh.Empty());
 }
 
@@ -84,14 +84,14 @@ TEST_F(Canvases, ShowTextSharpAtEveryScale) {
     label->SetText("晚霞 H");
     for (const float scale : {0.5f, 1.0f, 1.7f}) {
         canvas->GetComponent<Canvas>()->SetScaleFactor(scale);
-        app->Step();
-        app->Step();
+        app->RunFrame();
+        app->RunFrame();
         const CanvasChunk& chunk = *canvas->GetComponent<Canvas>()->Drawing().Chunks()[0];
         const Matrix& place = RectangleTransform::Of(*canvas)->WorldMatrix();
         ASSERT_FALSE(chunk.mesh.Empty());
         for (const CanvasVertex& vertex : chunk.mesh.vertices) {
-            // Glyphs were drawn for just these pixels.
-            const Vector3 pixel = place.Point(vertex.position);
+            // Glyphs are rendered for exact pixels, so vertices must be at whole pixels.
+            const Vector3 pixel = place.TransformPoint(vertex.position);
             EXPECT_NEAR(pixel.x, std::round(pixel.x), 0.01f);
             EXPECT_NEAR(pixel.y, std::round(pixel.y), 0.01f);
         }
@@ -147,7 +147,7 @@ TEST_F(Canvases, KeepTheBordersOfASlicedSprite) {
 }
 
 TEST_F(Canvases, ShowAPartOfAPictureAlsoUpsideDown) {
-    // One colour for each quarter.
+    // One colour for each quarter of the texture.
     auto texture = Asset<Texture>::Make(16, 16);
     for (int i = 0; i < 256; ++i) {
         const bool right = i % 16 >= 8, top = i >= 128;
@@ -173,17 +173,17 @@ TEST_F(Canvases, DoNothingWhenNothingChanges) {
     }
     labels[3]->Owner().AddComponent<Button>()->Select();
     input.MoveMouse({45, 50});
-    for (int i = 0; i < 20; ++i) app->Step();
+    for (int i = 0; i < 20; ++i) app->RunFrame();
     const auto counts = [] {
-        return std::tuple(CanvasDrawing::BuildCount(), TextLayout::ShapeCount(), Layout::RunCount());
+        return std::tuple(CanvasDrawing::BuildCount(), TextLayout::ShapeCount(), Layout::ArrangeCount());
     };
     const auto [built, shaped, laidOut] = counts();
     const size_t allocations = Allocations();
-    for (int i = 0; i < 10; ++i) app->Step();
+    for (int i = 0; i < 10; ++i) app->RunFrame();
     EXPECT_EQ(Allocations(), allocations);
     EXPECT_EQ(counts(), std::tuple(built, shaped, laidOut));
     labels[250]->SetText("changed");
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(counts(), std::tuple(built + 1, shaped + 1, laidOut));
 }
 
@@ -197,20 +197,20 @@ TEST_F(Canvases, LeaveTheRestAloneWhenOneThingChanges) {
     EXPECT_EQ(Pixel(225, 20), green);
     EXPECT_EQ(Pixel(255, 10), red);
     const auto builds = [&](auto&& change) {
-        app->Step();
+        app->RunFrame();
         const uint64_t before = CanvasDrawing::BuildCount();
         change();
-        app->Step();
+        app->RunFrame();
         return CanvasDrawing::BuildCount() - before;
     };
     EXPECT_LE(builds([&] { dot->Owner().SetActive(false); }), 2u);
     EXPECT_LE(builds([&] { dot->Owner().SetActive(true); }), 2u);
     EXPECT_EQ(builds([&] { innerDot->SetColour(blue); }), 1u);
-    // As long as it fits the same pixels, a canvas moves without any of its widgets.
+    // If a canvas moves by whole pixels, none of its widgets are rebuilt.
     EXPECT_EQ(builds([&] { inner->Transform().SetLocalPosition({-100, -50, 0}); }), 0u);
     EXPECT_EQ(Pixel(105, 105), blue);
     EXPECT_EQ(Pixel(225, 20), Colour::Black());
-    // What it held stays, with the canvas around it.
+    // If the inner canvas is disabled, the outer one draws its widgets.
     inner->GetComponent<Canvas>()->SetEnabled(false);
     EXPECT_EQ(Pixel(105, 105), blue);
 }
@@ -220,7 +220,7 @@ TEST_F(Canvases, CostNothingInTheWorldWhileTheyWalk) {
     camera->Owner().SetTag("MainCamera");
     std::vector<SceneObject*> names;
     for (int i = 0; i < 20; ++i) {
-        // A canvas in the world stands for itself, also below another one.
+        // A canvas in the world is a root canvas, even if its object is below another canvas.
         SceneObject* name = SceneObject::Create("Name", i % 2 ? canvas : nullptr, true);
         name->AddComponent<Canvas>()->SetMode(CanvasMode::World);
         name->Transform().SetPositionAndRotation({0, 0, 5}, {});
@@ -228,21 +228,21 @@ TEST_F(Canvases, CostNothingInTheWorldWhileTheyWalk) {
         Box("Text", name, {0, 0, 100, 20})->AddComponent<Label>()->SetText("朋友 " + std::to_string(i));
         names.push_back(name);
     }
-    for (int i = 0; i < 3; ++i) app->Step();
-    EXPECT_EQ(Canvas::All().size(), 21u);
+    for (int i = 0; i < 3; ++i) app->RunFrame();
+    EXPECT_EQ(Canvas::Roots().size(), 21u);
     const uint64_t built = CanvasDrawing::BuildCount();
     const size_t allocations = Allocations();
     for (int i = 0; i < 10; ++i) {
         for (SceneObject* name : names) name->Transform().SetPosition({static_cast<float>(i) * 0.1f, 0, 5});
         camera->Transform().SetPosition({0, static_cast<float>(i) * 0.1f, 0});
-        app->Step();
+        app->RunFrame();
     }
     EXPECT_EQ(CanvasDrawing::BuildCount(), built);
     EXPECT_EQ(Allocations(), allocations);
-    // Text gets finer when one comes close.
+    // When the camera comes close, text is rendered again with more pixels.
     const size_t before = names[0]->GetComponent<Canvas>()->Drawing().Chunks()[0]->version;
     camera->Transform().SetPosition({0, 0, 4});
-    app->Step();
+    app->RunFrame();
     EXPECT_GT(names[0]->GetComponent<Canvas>()->Drawing().Chunks()[0]->version, before);
 }
 
@@ -257,7 +257,7 @@ TEST_F(Canvases, KeepTheirPicturesWhenTheAtlasGrows) {
         for (int i = 0; i < 50 * 50; ++i) sum += painter.At(i % 50, i / 50).r;
         return sum;
     };
-    app->Step();
+    app->RunFrame();
     const float seen = ink();
     EXPECT_GT(seen, 100);
     const float size = Atlas::Shared().Size();
@@ -268,21 +268,21 @@ TEST_F(Canvases, KeepTheirPicturesWhenTheAtlasGrows) {
         const auto other = Box("Other", elsewhere, {200, 0, 100, 50})->AddComponent<Label>();
         other->SetFontSize(static_cast<float>(200 + i));
         other->SetText("国");
-        app->Step();
+        app->RunFrame();
     }
     EXPECT_EQ(ink(), seen);
 }
 
 namespace {
 
-/// Where everything is drawn that the canvases show, bottom to top.
+/// Returns the positions of all vertices that the canvas draws, in drawing order.
 std::vector<Vector3> Drawn(const Canvas& canvas) {
     std::vector<Vector3> points;
     for (const auto& chunk : canvas.Drawing().Chunks()) {
-        if (chunk->inner) std::ranges::copy(Drawn(*chunk->inner), std::back_inserter(points));
+        if (chunk->nestedCanvas) std::ranges::copy(Drawn(*chunk->nestedCanvas), std::back_inserter(points));
         for (const uint32_t index : chunk->mesh.indices) {
             const Vector3 point = chunk->mesh.vertices[index].position;
-            points.push_back(canvas.Rectangle().WorldMatrix().Point(point));
+            points.push_back(canvas.Rectangle().WorldMatrix().TransformPoint(point));
         }
     }
     return points;
@@ -290,7 +290,7 @@ std::vector<Vector3> Drawn(const Canvas& canvas) {
 
 }  // namespace
 
-/// Whatever happens to the hierarchy, the result is the one that a canvas would come to from the start.
+/// After each change of the hierarchy, a canvas must draw the same as if it had been built anew.
 TEST_F(Canvases, FollowEveryChangeOfTheHierarchy) {
     std::mt19937 random(7);
     const auto below = [&](size_t count) { return static_cast<int>(random() % count); };
@@ -333,25 +333,25 @@ TEST_F(Canvases, FollowEveryChangeOfTheHierarchy) {
                 if (below(3) == 0) image->SetSprite(Sprite::Of(texture));
                 objects.push_back(&image->Owner());
         }
-        app->Step();
+        app->RunFrame();
         Canvas& whole = *canvas->GetComponent<Canvas>();
         const std::vector<Vector3> seen = Drawn(whole);
         canvas->SetActive(false);
         canvas->SetActive(true);
-        app->Step();
+        app->RunFrame();
         ASSERT_EQ(seen, Drawn(whole)) << "after step " << step;
     }
 }
 
 namespace {
 
-/// Wants to be drawn again each time it is drawn, as a blinking caret does.
+/// Requests another rebuild each time it's rebuilt, as a blinking caret does.
 class Restless : public Component, public CanvasElement {
 public:
     std::vector<RebuildStage> stages;
     void Rebuild(RebuildStage stage) override {
         stages.push_back(stage);
-        CanvasRebuild::Register(this);
+        RebuildQueue::Register(this);
     }
 };
 
@@ -359,15 +359,15 @@ public:
 
 TEST_F(Canvases, RebuildInStagesAndOnlyOnceAFrame) {
     const auto restless = SceneObject::Create("Restless")->AddComponent<Restless>();
-    CanvasRebuild::Register(restless.Get());
-    CanvasRebuild::Register(restless.Get());
+    RebuildQueue::Register(restless.Get());
+    RebuildQueue::Register(restless.Get());
     for (int frame = 0; frame < 3; ++frame) {
         restless->stages.clear();
-        app->Step();
+        app->RunFrame();
         EXPECT_THAT(restless->stages,
                     testing::ElementsAre(RebuildStage::PreRender, RebuildStage::LatePreRender));
     }
     restless->Owner().Destroy();
-    app->Step();
-    EXPECT_TRUE(CanvasRebuild::Idle());
+    app->RunFrame();
+    EXPECT_TRUE(RebuildQueue::Empty());
 }

@@ -12,7 +12,7 @@ namespace {
 
 Lines g_log;
 
-/// Writes down what arrives.
+/// Base class for components that write the events they get to the log.
 struct Notes : Component {
     void Note(const char* event) { g_log.push_back(std::string(event) + " " + Owner().Name()); }
 };
@@ -53,29 +53,29 @@ protected:
 
 TEST_F(Events, EnterAndLeaveEveryObjectUpToWhatTheyHaveInCommon) {
     input.MoveMouse({50, 50});
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(Log(), (Lines{"enter left", "enter panel"}));
     input.MoveMouse({150, 50});
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(Log(), (Lines{"exit left", "enter right"}));
     right->raycastTarget = false;
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(Log(), (Lines{"exit right"}));
     input.MoveMouse({300, 200});
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(Log(), (Lines{"exit panel"}));
 }
 
 TEST_F(Events, CountNoClickWhenAnotherWindowTakesTheFocus) {
     left->Owner().AddComponent<Presser>();
     input.MoveMouse({50, 50});
-    app->Step();
+    app->RunFrame();
     Log();
-    input.Press();
-    app->Step();
+    input.PressButton();
+    app->RunFrame();
     app->SetFocus(false);
-    input.Release();
-    app->Step();
+    input.ReleaseButton();
+    app->RunFrame();
     EXPECT_EQ(Log(), (Lines{"down left", "up left"}));
 }
 
@@ -106,26 +106,26 @@ TEST_F(Events, ADragIsNoClickAndEndsInADrop) {
     EXPECT_EQ(log, (Lines{"down left", "begin panel", "up left", "drag panel", "drop right", "end panel"}));
     left->Owner().SetActive(false);
     Click({150, 50});
-    EXPECT_FALSE(EventSystem::Current()->ActiveModule()->CameLate()) << "it was scrolled away";
+    EXPECT_FALSE(EventSystem::Current()->ActiveModule()->PressWasStale()) << "it was scrolled away";
 }
 
 TEST_F(Events, OtherButtonsPressAndLetGoButNeitherClickNorDrag) {
     left->Owner().AddComponent<Presser>();
     panel->Owner().AddComponent<Dragger>();
     input.MoveMouse({50, 50});
-    app->Step();
+    app->RunFrame();
     Log();
-    input.Press(1);
-    app->Step();
-    input.Press(0);
-    app->Step();
-    input.Release(0);
-    app->Step();
+    input.PressButton(1);
+    app->RunFrame();
+    input.PressButton(0);
+    app->RunFrame();
+    input.ReleaseButton(0);
+    app->RunFrame();
     EXPECT_EQ(Log(), (Lines{"down left", "down left", "up left", "click left"}));
     input.MoveMouse({90, 50});
-    app->Step();
-    input.Release(1);
-    app->Step();
+    app->RunFrame();
+    input.ReleaseButton(1);
+    app->RunFrame();
     EXPECT_EQ(Log(), (Lines{"up left"}));
 }
 
@@ -133,16 +133,16 @@ TEST_F(Events, AButtonIsLetGoWhenAnotherOneIsPressedInTheSameFrame) {
     left->Owner().AddComponent<Presser>();
     right->Owner().AddComponent<Presser>();
     input.MoveMouse({50, 50});
-    input.Press();
-    app->Step();
+    input.PressButton();
+    app->RunFrame();
     Log();
-    input.Release();
+    input.ReleaseButton();
     input.MoveMouse({150, 50});
-    input.Press();
-    app->Step();
+    input.PressButton();
+    app->RunFrame();
     EXPECT_EQ(Log(), (Lines{"up left", "click left", "exit left", "enter right", "down right"}));
-    input.Release();
-    app->Step();
+    input.ReleaseButton();
+    app->RunFrame();
     EXPECT_EQ(Log(), (Lines{"up right", "click right"}));
 }
 
@@ -163,12 +163,12 @@ TEST_F(Events, AClickMaySwitchTheEventSystemOff) {
 
 TEST_F(Events, TheRestOfADoubleClickIsNotMeantForWhatAWindowHasHidden) {
     left->Owner().AddComponent<Button>()->onClick += [&] { left->Owner().SetActive(false); };
-    app->Step();
+    app->RunFrame();
     const InputModule& module = *EventSystem::Current()->ActiveModule();
     const auto clickAfter = [&](float seconds, Vector2 place) {
-        app->Step(seconds);
+        app->RunFrame(seconds);
         Click(place);
-        return module.CameLate();
+        return module.PressWasStale();
     };
     EXPECT_FALSE(clickAfter(1, {50, 50}));
     EXPECT_TRUE(clickAfter(0.2f, {52, 50}));
@@ -176,21 +176,21 @@ TEST_F(Events, TheRestOfADoubleClickIsNotMeantForWhatAWindowHasHidden) {
     EXPECT_FALSE(clickAfter(0.5f, {50, 50}));
     left->Owner().SetActive(true);
     input.Touch(3, TouchPhase::Began, {50, 50});
-    app->Step();
+    app->RunFrame();
     input.Touch(3, TouchPhase::Ended, {50, 50});
-    app->Step();
+    app->RunFrame();
     input.Touch(4, TouchPhase::Began, {50, 50});
-    app->Step();
-    EXPECT_TRUE(module.CameLate());
+    app->RunFrame();
+    EXPECT_TRUE(module.PressWasStale());
 }
 
 TEST_F(Events, FingersPressToo) {
     left->Owner().AddComponent<Presser>();
     input.Touch(3, TouchPhase::Began, {50, 50});
-    app->Step();
+    app->RunFrame();
     EXPECT_TRUE(EventSystem::Current()->IsPointerOver(3));
     input.Touch(3, TouchPhase::Ended, {51, 50});
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(EventSystem::Current()->IsPointerOver(3));
     EXPECT_EQ(Log(), (Lines{"enter left", "enter panel", "down left", "up left", "click left", "exit left",
                             "exit panel"}));
@@ -201,7 +201,7 @@ TEST_F(Events, PassWhatDoesNotBlockThem) {
     pointer.position = {50, 50};
     std::vector<RaycastResult> hits;
     const auto names = [&] {
-        EventSystem::Current()->CastAll(pointer, hits);
+        EventSystem::Current()->RaycastAll(pointer, hits);
         Lines found;
         for (const RaycastResult& hit : hits) found.push_back(hit.object->Name());
         return found;
@@ -209,14 +209,14 @@ TEST_F(Events, PassWhatDoesNotBlockThem) {
     EXPECT_EQ(names(), (Lines{"left", "panel"}));
     left->Owner().AddComponent<CanvasGroup>()->blocksPointers = false;
     EXPECT_EQ(names(), (Lines{"panel"}));
-    // What a clip hides can't be hit.
+    // Pointers don't hit what a clip hides.
     SceneObject* view = Box("view", canvas, {0, 0, 20, 20});
     view->AddComponent<Clip>();
     Box("hidden", view, {0, 0, 100, 100})->AddComponent<Image>();
     EXPECT_EQ(names(), (Lines{"panel"}));
     pointer.position = {10, 10};
     EXPECT_EQ(names(), (Lines{"hidden", "panel"}));
-    // Canvases within the canvas are part of it.
+    // Pointers also hit objects on canvases within this canvas.
     SceneObject* inner = Box("inner", canvas, {0, 0, 20, 20});
     inner->AddComponent<Canvas>();
     Box("deep", inner, {0, 0, 20, 20})->AddComponent<Image>();
@@ -246,7 +246,7 @@ TEST_F(Events, ReachCanvasesInTheWorldThroughTheirCamera) {
     hits.clear();
     caster->Cast(pointer, hits);
     EXPECT_TRUE(hits.empty());
-    // From behind it can be neither read nor pressed.
+    // A canvas can't be pressed from behind.
     pointer.position.x = 200;
     sign->Transform().SetEuler({0, 180, 0});
     caster->Cast(pointer, hits);
@@ -262,7 +262,7 @@ TEST_F(Events, GoOnBesideACanvasWithoutARectangle) {
     left->Owner().AddComponent<LayoutElement>()->SetMinHeight(40);
     left->Owner().AddComponent<SizeFitter>()->vertical = FitMode::Preferred;
     input.MoveMouse({50, 20});
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(Log(), (Lines{"enter left", "enter panel"}));
     EXPECT_EQ(left->Rectangle().Rect().height, 40);
 }

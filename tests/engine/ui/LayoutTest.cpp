@@ -7,7 +7,7 @@ using namespace engine::ui;
 
 class Layouts : public UiStage {
 protected:
-    /// In its parent's space, from the upper left.
+    /// Returns the child's rectangle, with its position counted from the parent's upper left corner.
     static Rectangle Place(const RectangleTransform& child) {
         const RectangleTransform& parent = *RectangleTransform::Of(*child.Owner().Parent());
         const Rectangle own = child.Rect(), above = parent.Rect();
@@ -35,13 +35,13 @@ TEST_F(Layouts, AColumnGrowsWithItsChildren) {
     EXPECT_EQ(Place(first->Rectangle()), (Rectangle{10, 5, 50, 20}));
     EXPECT_EQ(Place(second->Rectangle()), (Rectangle{10, 29, 60, 30}));
 
-    // A child that is hidden or taken away leaves no gap, by the end of the frame.
-    app->Step();
+    // After a child was hidden or removed, the gap is closed by the end of the frame.
+    app->RunFrame();
     first->Owner().SetActive(false);
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(column->Rectangle().Size().y, 40);
     second->Owner().SetParent(canvas);
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(column->Rectangle().Size().y, 10);
 }
 
@@ -54,11 +54,11 @@ TEST_F(Layouts, WhatScrollsStaysWhereItWasScrolledTo) {
     } Cases[] = {{300, 0, 0}, {300, 120, -120}, {400, 120, -120}, {160, 120, -60}, {80, 60, 0}};
     for (const auto& [height, scrolled, top] : Cases) {
         RectangleTransform& sheet = content->Rectangle();
-        app->Step();
+        app->RunFrame();
         sheet.SetAnchoredPosition(sheet.AnchoredPosition() + Vector2{0, scrolled + Place(sheet).y});
-        // It may be no higher than this, but there is no need to.
+        // The content prefers this height, but could also be lower.
         content->SetPreferredHeight(height);
-        app->Step();
+        app->RunFrame();
         EXPECT_EQ(Place(sheet), (Rectangle{0, top, 50, height}));
     }
 }
@@ -71,19 +71,19 @@ TEST_F(Layouts, LeaveAloneWhomAChangeDoesNotConcern) {
         SceneObject* row = Box("Row", &column->Owner(), {0, 0, 5, 5});
         row->AddComponent<HorizontalLayout>();
         labels.push_back(Box("Text", row, {0, 0, 5, 5})->AddComponent<Label>());
-        labels.back()->SetFamily(&FontFamily::Fixed());
+        labels.back()->SetFamily(&FontFamily::BoxGlyphs());
         labels.back()->SetFontSize(20);
         labels.back()->SetText("row");
     }
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(column->Rectangle().Size().y, 2000);
-    const uint64_t before = Layout::RunCount();
+    const uint64_t before = Layout::ArrangeCount();
     labels[50]->SetText("longer");
-    app->Step();
-    EXPECT_LE(Layout::RunCount() - before, 4u);
+    app->RunFrame();
+    EXPECT_LE(Layout::ArrangeCount() - before, 4u);
     EXPECT_EQ(labels[50]->Rectangle().Size().x, 60);
     labels[50]->SetText("two\nlines");
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(column->Rectangle().Size().y, 2020);
     EXPECT_EQ(Place(labels[51]->Owner().Parent()->GetComponent<HorizontalLayout>()->Rectangle()).y, 1040);
 }
@@ -92,7 +92,7 @@ TEST_F(Layouts, ARowSharesOutWhatIsLeft) {
     auto* row = Add<HorizontalLayout>("Row", {0, 0, 200, 40});
     row->expandWidth = true;
     const LayoutElement *first = Child(row->Owner(), 50, 20), *second = Child(row->Owner(), 30, 20);
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(Place(first->Rectangle()), (Rectangle{0, 0, 110, 20}));
     EXPECT_EQ(Place(second->Rectangle()), (Rectangle{110, 0, 90, 20}));
 }
@@ -106,25 +106,25 @@ TEST_F(Layouts, AGridFillsItsCells) {
     grid->startAxis = Axis::Vertical;
     std::vector<const LayoutElement*> cells;
     for (int i = 0; i < 5; ++i) cells.push_back(Child(grid->Owner(), 1, 1));
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(Place(cells[1]->Rectangle()), (Rectangle{0, 25, 50, 20}));
     EXPECT_EQ(Place(cells[2]->Rectangle()), (Rectangle{60, 0, 50, 20}));
     EXPECT_EQ(Place(cells[4]->Rectangle()), (Rectangle{120, 0, 50, 20}));
-    EXPECT_EQ(grid->Wish(Axis::Horizontal).preferred, 170);
+    EXPECT_EQ(grid->MeasureSize(Axis::Horizontal).preferred, 170);
 }
 
 TEST_F(Layouts, ATextTellsHowHighItIsAtItsWidth) {
     auto* label = Add<Label>("Text", {0, 0, 50, 10});
-    label->SetFamily(&FontFamily::Fixed());
+    label->SetFamily(&FontFamily::BoxGlyphs());
     label->SetFontSize(20);
     const auto fitter = label->Owner().AddComponent<SizeFitter>();
     fitter->vertical = FitMode::Preferred;
     label->SetText("one two three");
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(label->Rectangle().Size(), (Vector2{50, 60}));
     fitter->horizontal = FitMode::Preferred;
     label->SetText("one two");
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(label->Rectangle().Size(), (Vector2{70, 20}));
 }
 

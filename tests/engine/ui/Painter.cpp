@@ -18,7 +18,7 @@ Painter::Painter(int width, int height, Colour background)
 Colour Painter::At(int x, int y) const { return m_pixels.at(static_cast<size_t>(y) * m_width + x); }
 
 void Painter::PaintCanvases() {
-    for (const Canvas* canvas : Canvas::All()) {
+    for (const Canvas* canvas : Canvas::Roots()) {
         if (canvas->Mode() == CanvasMode::ScreenOverlay) Paint(*canvas);
     }
 }
@@ -26,13 +26,13 @@ void Painter::PaintCanvases() {
 void Painter::Paint(const Canvas& canvas) {
     const Matrix& place = canvas.Rectangle().WorldMatrix();
     for (const auto& chunk : canvas.Drawing().Chunks()) {
-        if (chunk->inner) Paint(*chunk->inner);
+        if (chunk->nestedCanvas) Paint(*chunk->nestedCanvas);
         const Texture& texture = chunk->texture ? *chunk->texture : *Atlas::Shared().Texture();
         for (size_t i = 0; i + 2 < chunk->mesh.indices.size(); i += 3) {
             CanvasVertex corners[3];
             for (size_t k = 0; k < 3; ++k) {
                 corners[k] = chunk->mesh.vertices[chunk->mesh.indices[i + k]];
-                corners[k].position = place.Point(corners[k].position);
+                corners[k].position = place.TransformPoint(corners[k].position);
             }
             Triangle(corners, texture);
         }
@@ -45,7 +45,8 @@ float Edge(Vector3 a, Vector3 b, float x, float y) {
     return (b.x - a.x) * (y - a.y) - (b.y - a.y) * (x - a.x);
 }
 
-/// Of two triangles with one edge only one owns the pixels on it.
+/// Returns whether a triangle draws the pixels that lie exactly on its edge from `a` to `b`. If two triangles
+/// share an edge, only one of them does.
 bool Owns(Vector3 a, Vector3 b) { return b.y > a.y || (b.y == a.y && b.x < a.x); }
 
 Colour Sample(const Texture& texture, Vector2 uv) {

@@ -14,15 +14,14 @@ namespace engine::ui {
 class Canvas;
 }
 
-/// Paints overlay canvases into memory, pixel by pixel as a graphics card would, so that a test can look at
-/// them.
+/// Draws overlay canvases into memory, pixel by pixel as a graphics card would, so that tests can check them.
 class Painter {
 public:
     Painter(int width, int height, engine::Colour background);
 
-    /// All canvases as they stand after a frame.
+    /// Draws all canvases as they are after the last frame.
     void PaintCanvases();
-    /// From the lower left.
+    /// Returns the colour of a pixel, counted from the lower left corner.
     engine::Colour At(int x, int y) const;
     void Save(const std::string& path) const;
 

@@ -21,7 +21,8 @@ TEST_F(Rectangles, FollowTheirAnchorsAtOnce) {
     EXPECT_EQ(child->Size(), (Vector2{180, 60}));
     parent->SetWidth(400);
     EXPECT_EQ(child->Size(), (Vector2{380, 60}));
-    // The pivot hangs in the middle of the anchors, the parent's own pivot is its lower left corner.
+    // The parent's lower left corner is at (50, 50). The child's pivot is in the middle of its anchors, which
+    // now cover an area of 400 x 50.
     EXPECT_EQ(child->Position(), (Vector3{50 + 200, 50 + 25, 0}));
     child->SetHeight(80);
     EXPECT_EQ(child->SizeDelta(), (Vector2{-20, 30}));
@@ -32,7 +33,7 @@ TEST_F(Rectangles, ReadBackWhatWasWritten) {
     child->SetAnchoredPosition({-30.25f, -10});
     parent->SetSizeDelta({317, 91});
     EXPECT_EQ(child->AnchoredPosition().x, -30.25f);
-    // A plain move counts too.
+    // Setting the local position also changes the anchored position.
     child->SetLocalPosition(child->LocalPosition() + Vector3{5, 0, 7});
     EXPECT_EQ(child->AnchoredPosition3D(), (Vector3{-25.25f, -10, 7}));
     child->SetInset(Edge::Right, 0, 40);
@@ -48,7 +49,7 @@ TEST_F(Rectangles, SurviveWhatIsNoNumber) {
     for (const float strange : {NAN, INFINITY}) {
         parent->SetSizeDelta({strange, 10});
         parent->SetAnchoredPosition({strange, strange});
-        app->Step();
+        app->RunFrame();
         parent->SetSizeDelta({200, 100});
         parent->SetAnchoredPosition({50, 50});
         EXPECT_EQ(grandchild->Size(), (Vector2{300, 200}));
@@ -90,7 +91,7 @@ TEST_F(Rectangles, HaveTheirSizeInTheFirstCallbackOfALoadedScene) {
         "fields":{"anchorMin":[0,0],"anchorMax":[0.5,1],"sizeDelta":[0,0]}}]}]}]})");
     app->GetScenes().Open("Test", data, SceneMode::Additive);
     const RectangleTransform* half = RectangleTransform::Of(*app->GetScenes().Find("Root/Half"));
-    // The scaler shows 800 units over 400 pixels.
+    // The scaler fits 800 units into the screen's width of 400 pixels.
     EXPECT_EQ(half->Size(), (Vector2{400, 600}));
     EXPECT_EQ(half->AnchoredPosition(), (Vector2{10, 0}));
 }

@@ -12,7 +12,7 @@ class SpriteTest : public CatalogTest {
 protected:
     template <typename T>
     Asset<T> Load(const std::string& key) {
-        const auto load = Catalog::Shared().LoadAsset<T>(key);
+        const auto load = Catalog::OfSpace().LoadAsset<T>(key);
         load->Wait();
         return load->Result();
     }

@@ -12,9 +12,9 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Characters of the fixed font are 10 wide and lines 20 high.
+/// Returns settings for the fixed font, whose characters are 10 wide and whose lines are 20 high.
 TextSettings Fixed(Vector2 extents) {
-    return {.family = &FontFamily::Fixed(), .size = 20, .extents = extents};
+    return {.family = &FontFamily::BoxGlyphs(), .size = 20, .extents = extents};
 }
 
 std::vector<std::string> LinesOf(const TextLayout& layout) {
@@ -34,7 +34,7 @@ TEST(TextLayout, KeepsAnEntryForTheEndAndALineForNothing) {
         const char* text;
         int characters;
         size_t lines;
-        Vector2 end;  // left edge and line top of the end entry
+        Vector2 end;  // left edge and line top of the entry after the last character
     };
     for (const Case& c : std::initializer_list<Case>{{"", 0, 1, {0, 0}},
                                                      {"abc", 3, 1, {30, 0}},
@@ -60,10 +60,10 @@ TEST(TextLayout, BreaksWhereReadersExpectIt) {
     };
     for (const Case& c : std::initializer_list<Case>{
              {"one two three", 80, {"one two ", "three"}},
-             {"one two", 30, {"one ", "two"}},                        // the space hangs over
+             {"one two", 30, {"one ", "two"}},                        // the space may exceed the width
              {"unbreakable", 50, {"unbre", "akabl", "e"}},            // longer than a line
              {"在这里认识，新朋友", 50, {"在这里认", "识，新朋友"}},  // no comma begins a line
-             {"“你好”世界", 30, {"“你", "好”世", "界"}},              // nor does a closing quote
+             {"“你好”世界", 30, {"“你", "好”世", "界"}},              // no closing quote begins a line
              {"a\n\nb", 50, {"a\n", "\n", "b"}}}) {
         TextLayout layout;
         layout.Populate(c.text, Fixed({c.width, 100}));
@@ -90,7 +90,7 @@ TEST(TextLayout, LeavesOutLinesBelowTheRectangleOnlyWhenAsked) {
     TextSettings settings = Fixed({50, 45});
     layout.Populate("a\nb\nc", settings);
     EXPECT_EQ(layout.Lines().size(), 3u);
-    settings.keepOutside = false;
+    settings.keepOverflow = false;
     layout.Populate("a\nb\nc", settings);
     EXPECT_EQ(layout.Lines().size(), 2u);
     EXPECT_EQ(layout.CharacterCount(), 4);
@@ -99,7 +99,7 @@ TEST(TextLayout, LeavesOutLinesBelowTheRectangleOnlyWhenAsked) {
 TEST(TextLayout, GivesTheBoxesOfARangeLineByLine) {
     TextLayout layout;
     layout.Populate("abcd efgh", Fixed({50, 100}));
-    const auto boxes = layout.Boxes(2, 5);
+    const auto boxes = layout.RangeRectangles(2, 5);
     ASSERT_EQ(boxes.size(), 2u);
     EXPECT_EQ(boxes[0], (Rectangle{20, -20, 30, 20}));
     EXPECT_EQ(boxes[1], (Rectangle{0, -40, 20, 20}));
@@ -159,7 +159,7 @@ TEST(TextLayout, NamesShowTheLettersOfTheirScriptInItsDirection) {
     std::ranges::sort(order, {}, [&](int i) { return layout.Characters()[static_cast<size_t>(i)].x; });
     for (size_t i = 0; i < order.size(); ++i) seen[i] = layout.Text()[static_cast<size_t>(order[i])];
     EXPECT_EQ(ToUtf8(seen), ToUtf8(U"Bo (גבא) 12"));
-    const Rectangle first = layout.Boxes(4, 2).at(0), all = layout.Boxes(4, 3).at(0);
+    const Rectangle first = layout.RangeRectangles(4, 2).at(0), all = layout.RangeRectangles(4, 3).at(0);
     EXPECT_GT(first.x, all.x);
     EXPECT_FLOAT_EQ(first.x + first.width, all.x + all.width);
 }

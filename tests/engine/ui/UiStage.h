@@ -13,8 +13,8 @@
 #include "engine/ui/events/RayCaster.h"
 #include "engine/ui/widgets/Label.h"
 
-/// An application with a screen of 400 x 300 pixels, an overlay canvas over it, and a mouse and keys that a
-/// test moves.
+/// An application with a screen of 400 x 300 pixels and an overlay canvas. Tests control its mouse and
+/// keyboard.
 class UiStage : public testing::Test {
 protected:
     UiStage() {
@@ -28,7 +28,7 @@ protected:
         app.emplace();
         app->clock.SetManual();
         ui::Start(*app);
-        app->AddStep(FrameMoment::Devices, [this] { input.Step(); });
+        app->AddStep(FrameMoment::Devices, [this] { input.BeginFrame(); });
         ui::InputSource::SetCurrent(&input);
         canvas = SceneObject::Create("Canvas", nullptr, true);
         canvas->AddComponent<ui::Canvas>();
@@ -39,7 +39,8 @@ protected:
     }
     ~UiStage() override { engine::ui::InputSource::SetCurrent(nullptr); }
 
-    /// Below `parent`, or on the canvas, with its lower left corner at (x, y) of the parent's.
+    /// The next two functions create a rectangle: Box() below `parent`, and Add() on the canvas. `place` has
+    /// the position of the rectangle's lower left corner, relative to the parent's.
     static engine::SceneObject* Box(const std::string& name, engine::SceneObject* parent,
                                     const engine::Rectangle& place) {
         engine::SceneObject* object = engine::SceneObject::Create(name, parent, true);
@@ -57,21 +58,21 @@ protected:
 
     void Click(engine::Vector2 position) {
         input.MoveMouse(position);
-        app->Step();
-        input.Press();
-        app->Step();
-        input.Release();
-        app->Step();
+        app->RunFrame();
+        input.PressButton();
+        app->RunFrame();
+        input.ReleaseButton();
+        app->RunFrame();
     }
     void Drag(engine::Vector2 from, engine::Vector2 to) {
         input.MoveMouse(from);
-        app->Step();
-        input.Press();
-        app->Step();
+        app->RunFrame();
+        input.PressButton();
+        app->RunFrame();
         input.MoveMouse(to);
-        app->Step();
-        input.Release();
-        app->Step();
+        app->RunFrame();
+        input.ReleaseButton();
+        app->RunFrame();
     }
 
     std::optional<engine::Application> app;

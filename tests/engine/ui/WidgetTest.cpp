@@ -5,7 +5,7 @@
 #include "engine/render/Camera.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/StereoView.h"
-#include "engine/ui/CopyBuffer.h"
+#include "engine/ui/Clipboard.h"
 #include "engine/ui/events/PhysicsRayCaster.h"
 #include "engine/ui/widgets/InputField.h"
 #include "engine/ui/widgets/ScrollView.h"
@@ -19,7 +19,7 @@ using Lines = std::vector<std::string>;
 
 class Widgets : public UiStage {
 protected:
-    /// Builds scene data on the canvas and answers the component of its first child.
+    /// Creates an object from scene data on the canvas, and returns its component.
     template <typename T>
     T* Build(const std::string& children) {
         const Template built(
@@ -41,16 +41,16 @@ TEST_F(Widgets, AButtonActsOnlyWhileItMay) {
     int clicks = 0;
     button->onClick += [&] { ++clicks; };
     Click({50, 25});
-    // Nobody who goes on with the keys means the button that was clicked last.
-    input.Key(KeyCode::Return);
-    app->Step();
+    // After a click, the Return key mustn't press the button again.
+    input.TypeKey(KeyCode::Return);
+    app->RunFrame();
     EXPECT_EQ(clicks, 1);
     EXPECT_EQ(button->State(), SelectionState::Selected);
     button->SetInteractable(false);
     EXPECT_EQ(button->State(), SelectionState::Disabled);
     Click({50, 25});
     EXPECT_EQ(clicks, 1);
-    // Code may raise the event all the same.
+    // Code can raise the event of a disabled button.
     button->onClick.Raise();
     EXPECT_EQ(clicks, 2);
     button->SetInteractable(true);
@@ -114,7 +114,7 @@ TEST_F(Widgets, AScrollViewKeepsItsViewportCovered) {
     RectangleTransform& content = *view->Content();
     EXPECT_EQ(view->VerticalPosition(), 1);
     const RectangleTransform& mark = *RectangleTransform::Of(*view->Owner().Find("Mark"));
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(mark.AnchorMin().y, 0.75f) << "a quarter is in view";
     EXPECT_EQ(mark.AnchorMax().y, 1);
     Drag({50, 20}, {50, 80});
@@ -129,13 +129,13 @@ TEST_F(Widgets, AScrollViewKeepsItsViewportCovered) {
     EXPECT_EQ(content.AnchoredPosition().x, -25);
     input.MoveMouse({50, 50});
     input.Wheel({0, 1});
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(content.AnchoredPosition().y, 300 - view->wheelStep);
     content.SetHeight(40);
     input.Wheel({0, 1});
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(content.AnchoredPosition().y, 0);
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(mark.Owner().Active());
 }
 
@@ -152,12 +152,12 @@ protected:
             {"name":"Text","components":[)" +
                                   Rect("[100,30]") + R"(,{"id":"t","type":"engine.ui.Label"}]}]}]})");
         label = field->Owner().Find("Area/Text")->GetComponent<Label>();
-        label->SetFamily(&FontFamily::Fixed());
+        label->SetFamily(&FontFamily::BoxGlyphs());
         label->SetFontSize(20);  // characters are 10 wide
     }
     void Keys(std::initializer_list<KeyCode> keys, uint32_t modifiers = NoModifier) {
-        for (const KeyCode key : keys) input.Key(key, modifiers);
-        app->Step();
+        for (const KeyCode key : keys) input.TypeKey(key, modifiers);
+        app->RunFrame();
     }
     InputField* field;
     Label* label;
@@ -165,20 +165,20 @@ protected:
 
 TEST_F(Fields, TakeWhatIsTypedWhileTheyAreActive) {
     input.Type("lost");
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(field->Text(), "");
     Click({50, 15});
     EXPECT_TRUE(field->Active());
     input.Type("👍🏽好 <b>👍🏽");
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(field->Text(), "👍🏽好 <b>👍🏽");
     EXPECT_FALSE(field->Owner().Find("Area/Hint")->Active());
     Keys({KeyCode::Backspace, KeyCode::Home, KeyCode::Delete});
     EXPECT_EQ(field->Text(), "好 <b>");
-    // A press at the second character's left half puts the caret before it.
+    // A press on the left half of the second character puts the caret before that character.
     Click({13, 15});
     EXPECT_EQ(field->CaretIndex(), 1);
-    // Hebrew ends on the left.
+    // Hebrew text ends on the left.
     field->SetText("שלום");
     Click({3, 15});
     EXPECT_EQ(field->CaretIndex(), 4);
@@ -194,22 +194,22 @@ TEST_F(Fields, SelectCopyAndPaste) {
     EXPECT_EQ(field->CaretIndex(), 4);
     Keys({KeyCode::X}, ShortcutKey);
     EXPECT_EQ(field->Text(), "aef");
-    EXPECT_EQ(CopyBuffer::Get(), "bcd");
-    CopyBuffer::Set("1\n2");
+    EXPECT_EQ(Clipboard::Get(), "bcd");
+    Clipboard::Set("1\n2");
     Keys({KeyCode::End});
     Keys({KeyCode::LeftArrow}, ShiftKey);
     Keys({KeyCode::V}, ShortcutKey);
     EXPECT_EQ(field->Text(), "ae1 2");
     Keys({KeyCode::A}, ShortcutKey);
     input.Type("z");
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(field->Text(), "z");
 }
 
 TEST_F(Fields, ShowWhatIsMarkedWhileTheCaretIsAway) {
     field->SetText("abc");
     field->ActivateInputField();
-    for (int i = 0; i < 3; ++i) app->Step(0.3);
+    for (int i = 0; i < 3; ++i) app->RunFrame(0.3);
     const auto drawn = field->Owner().Find("Area/Caret")->GetComponent<CanvasRenderer>();
     EXPECT_EQ(drawn->Tint(), Colour::Clear());
     Keys({KeyCode::A}, ShortcutKey);
@@ -220,7 +220,7 @@ TEST_F(Fields, ScrollLongTextWithTheCaret) {
     field->SetText("abcdefghijklmnopqrstuvwxyz");
     field->ActivateInputField();
     field->MoveToEnd();
-    app->Step();
+    app->RunFrame();
     const auto shift = [&] { return label->Rectangle().AnchoredPosition().x; };
     EXPECT_NEAR(shift(), -163, 0.01f);
     Keys({KeyCode::LeftArrow});
@@ -244,16 +244,17 @@ TEST_F(Widgets, ARobotUsesThemByName) {
     int clicks = 0;
     button->onClick += [&] { ++clicks; };
     Robot robot("# a comment\n\nwait Send\npress Canvas/Send\npress Nobody\n");
-    app->AddStep(FrameMoment::Devices, [&] { robot.Step(); });
-    for (int i = 0; i < 20; ++i) app->Step();
+    app->AddStep(FrameMoment::Devices, [&] { robot.Update(); });
+    for (int i = 0; i < 20; ++i) app->RunFrame();
     // A covered button can't be pressed.
     EXPECT_EQ(clicks, 0);
-    EXPECT_EQ(Robot::List(), "Canvas/Send engine.ui.Button\n");
+    EXPECT_EQ(Robot::ListControls(), "Canvas/Send engine.ui.Button\n");
     cover->SetActive(false);
-    for (int i = 0; i < 20; ++i) app->Step();
+    for (int i = 0; i < 20; ++i) app->RunFrame();
     EXPECT_EQ(clicks, 1);
-    EXPECT_TRUE(app->StepUntil([&] { return robot.Done(); }, 4000));
-    EXPECT_EQ(robot.Failure(), "robot: line 5: press Nobody isn't possible: nothing of that name is in view");
+    EXPECT_TRUE(app->RunUntil([&] { return robot.Done(); }, 4000));
+    EXPECT_EQ(robot.Failure(),
+              "robot: line 5: press Nobody isn't possible: no object with this name is visible");
 }
 
 TEST_F(Widgets, ARobotPressesNothingThatIsHidden) {
@@ -261,24 +262,24 @@ TEST_F(Widgets, ARobotPressesNothingThatIsHidden) {
     Add<Image>("Send", {0, 0, 100, 50});
     int clicks = 0;
     canvas->Find("Send")->AddComponent<Button>()->onClick += [&] { ++clicks; };
-    // Pointers pass through it.
+    // Pointers pass through the curtain, but it hides the button.
     const auto curtain = Add<Image>("Curtain", {0, 0, 400, 300});
     curtain->raycastTarget = false;
-    app->Step();
+    app->RunFrame();
     const auto press = [&] {
         Robot robot("press Send");
         const auto step = [&] {
-            robot.Step();
+            robot.Update();
             return robot.Done();
         };
-        EXPECT_TRUE(app->StepUntil(step, 4000));
+        EXPECT_TRUE(app->RunUntil(step, 4000));
         return robot.Failure();
     };
-    EXPECT_EQ(press(), "robot: line 1: press Send isn't possible: Canvas/Curtain lies over it");
+    EXPECT_EQ(press(), "robot: line 1: press Send isn't possible: Canvas/Curtain covers it");
     EXPECT_EQ(clicks, 0);
     curtain->SetColour({1, 1, 1, 0.5f});
     EXPECT_EQ(press(), "");
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(clicks, 1);
     render::Stop();
 }
@@ -312,18 +313,19 @@ TEST_F(Widgets, ARobotTouchesThingsInTheWorldAndHoldsWhatItPresses) {
     InputSource::SetCurrent(&device);
     Robot robot("press Lamp\nhold Lamp 40 -3 2\nkey W 3\nkey Space 0.5\npress Behind");
     app->AddStep(FrameMoment::Devices, [&] {
-        robot.Step();
-        device.Step();
+        robot.Update();
+        device.BeginFrame();
         if (device.KeyWentDown(KeyCode('w')) || device.KeyWentDown(KeyCode::Space)) note("key down")();
         if (device.KeyWentUp(KeyCode('w'))) note("key up")();
     });
-    for (int i = 0; i < 60; ++i) app->Step();
+    for (int i = 0; i < 60; ++i) app->RunFrame();
     EXPECT_EQ(log, Lines()) << "a wall stands before it";
     wall->Destroy();
-    app->StepUntil([&] { return robot.Done(); });
+    app->RunUntil([&] { return robot.Done(); });
     EXPECT_EQ(log, (Lines{"down 1", "up 1", "down 1", "up 3", "key down 3", "key up 6", "key down 6"}));
     EXPECT_EQ(moved, (Vector2{40, -3}));
-    EXPECT_EQ(robot.Failure(), "robot: line 5: press Behind isn't possible: nothing of that name is in view");
+    EXPECT_EQ(robot.Failure(),
+              "robot: line 5: press Behind isn't possible: no object with this name is visible");
 }
 
 TEST_F(Widgets, ARobotWithAHeadsetReachesOnlyWhatAnEyeSees) {
@@ -338,15 +340,15 @@ TEST_F(Widgets, ARobotWithAHeadsetReachesOnlyWhatAnEyeSees) {
     const auto failure = [&] {
         Robot robot("press Ahead\npress Aside");
         const auto step = [&] {
-            robot.Step();
+            robot.Update();
             return robot.Done();
         };
-        EXPECT_TRUE(app->StepUntil(step, 4000));
+        EXPECT_TRUE(app->RunUntil(step, 4000));
         return robot.Failure();
     };
     EXPECT_EQ(failure(), "");
     eye->AddComponent<StereoView>();
-    EXPECT_EQ(failure(), "robot: line 2: press Aside isn't possible: nothing of that name is in view");
+    EXPECT_EQ(failure(), "robot: line 2: press Aside isn't possible: no object with this name is visible");
 }
 
 TEST(Robot, RefusesWhatIsNoStep) {

@@ -6,21 +6,22 @@
 
 #include "client/protocol/Messages.h"
 #include "client/protocol/world_protocal_define.pb.h"
-#include "outside/libs/frame/Line.h"
-#include "outside/libs/include/qelb_door.h"
+#include "outside/libs/frame/WebSocketClient.h"
 #include "outside/libs/include/qelb_frame.h"
+#include "outside/libs/include/qelb_test.h"
 #include "outside/libs/include/qelb_world.h"
 #include "outside/server/Limits.h"
 #include "outside/server/LocalServer.h"
 #include "outside/server/routes/Routes.h"
-#include "tests/outside/libs/BreakLines.h"
+#include "tests/outside/libs/BreakConnections.h"
 #include "tests/outside/server/Fetch.h"
 
 namespace outside::test {
 
 namespace proto = ::QELBase::Proto;
 
-/// Counts answers and events, and releases every buffer.
+/// Starts a server and initialises the native libraries. Collects their responses and events, and releases
+/// the buffers.
 class LibrariesTest : public testing::Test {
 protected:
     LibrariesTest() {
@@ -79,7 +80,7 @@ protected:
     void UntilEvent(int type) {
         Until([&] { return std::find(events.begin(), events.end(), type) != events.end(); });
     }
-    /// The message that a request brings.
+    /// Makes a request, waits for the response, and returns its message.
     template <typename T, typename Request>
     T Ask(Request&& request) {
         answers = 0;
@@ -133,7 +134,7 @@ TEST_F(LibrariesTest, ARoleOutlivesTheServer) {
     const auto restart = [&] {
         const uint16_t port = server->Options().port;
         server.reset();
-        server.emplace(ServerOptions{.port = port, .roles = kept, .residents = 3});
+        server.emplace(ServerOptions{.port = port, .rolesFile = kept, .residents = 3});
         server->Options().accounts->Set("ann", "secret");
         AddRoutes(*server);
         server->Start();
@@ -192,7 +193,7 @@ TEST_F(LibrariesTest, OneCommandGoesToSeveralObjects) {
 
 TEST_F(LibrariesTest, ThingsBelongToWhoPlacedThemAndLeaveWithThem) {
     SignIn();
-    Line bob;
+    WebSocketClient bob;
     ASSERT_TRUE(
         bob.Connect(server->Url("/world"), std::chrono::steady_clock::now() + std::chrono::seconds(5)));
     bob.Send(R"({"id":0,"call":"world_login","args":["direct","bob","secret",0,null,""]})");
@@ -206,10 +207,10 @@ TEST_F(LibrariesTest, ThingsBelongToWhoPlacedThemAndLeaveWithThem) {
     const uint64_t first = place();
     const auto things = [&] {
         size_t count = 0;
-        for (size_t i = 0; i < limits::Things; ++i) count += place() != 0;
+        for (size_t i = 0; i < limits::PlacedObjects; ++i) count += place() != 0;
         return count;
     };
-    EXPECT_EQ(things(), limits::Things - 1);
+    EXPECT_EQ(things(), limits::PlacedObjects - 1);
     bob.Send(R"({"id":2,"call":"world_delete_npc_object","args":[)" + std::to_string(first) + "]}");
     EXPECT_EQ(things(), 0u) << "Bob has taken one away";
     world_logout_world_server([](int32_t, void*, int32_t, void*) {}, nullptr);
@@ -217,7 +218,7 @@ TEST_F(LibrariesTest, ThingsBelongToWhoPlacedThemAndLeaveWithThem) {
     world_login_by_vrtoken("ann", "secret", 0, nullptr);
     UntilEvent(0);
     Ask<proto::SCRoleListRes>([&](result_cb cb) { world_get_role_list(cb, this); });
-    EXPECT_EQ(things(), limits::Things) << "they have stayed";
+    EXPECT_EQ(things(), limits::PlacedObjects) << "they have stayed";
 }
 
 TEST_F(LibrariesTest, TheTownsGuideFollowsOneVisitorAndThenAnother) {
@@ -249,7 +250,7 @@ TEST_F(LibrariesTest, TheTownsGuideFollowsOneVisitorAndThenAnother) {
     };
     EXPECT_EQ(order("#moveNpc 5 0 0 0 0 0"), 5);
     {
-        Line bob;
+        WebSocketClient bob;
         ASSERT_TRUE(
             bob.Connect(server->Url("/world"), std::chrono::steady_clock::now() + std::chrono::seconds(5)));
         bob.Send(R"({"id":0,"call":"world_login","args":["direct","bob","secret",0,null,""]})");
@@ -307,7 +308,7 @@ TEST_F(LibrariesTest, OneResidentTakesCallsAndWhoVanishesHangsUp) {
     const auto roles = Ask<proto::SCRoleListRes>([&](result_cb cb) { world_get_role_list(cb, this); });
     ann = roles.arrplayerlist(0).nuserid();
     {
-        Line bob;
+        WebSocketClient bob;
         const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(5);
         ASSERT_TRUE(bob.Connect(server->Url("/world"), limit));
         bob.Send(R"({"id":0,"call":"world_login","args":["direct","bob","secret",0,null,""]})");
@@ -322,7 +323,7 @@ TEST_F(LibrariesTest, CallsFindEachOtherAndTellWhenNobodyAnswers) {
     SignIn();
     const auto roles = Ask<proto::SCRoleListRes>([&](result_cb cb) { world_get_role_list(cb, this); });
     const std::string ann = std::to_string(roles.arrplayerlist(0).nuserid());
-    Line bob;
+    WebSocketClient bob;
     ASSERT_TRUE(
         bob.Connect(server->Url("/world"), std::chrono::steady_clock::now() + std::chrono::seconds(5)));
     bob.Send(R"({"id":0,"call":"world_login","args":["direct","bob","secret",0,null,""]})");
@@ -337,7 +338,7 @@ TEST_F(LibrariesTest, CallsFindEachOtherAndTellWhenNobodyAnswers) {
     Until([&] { return calls == std::vector<int>{0, 1}; });
     EXPECT_EQ(answer(), proto::EnumPhoneAnswer_Accept);
 
-    // She calls again, and nobody is there.
+    // Ann calls again. Bob's client reports that he hasn't answered in time.
     Ask<proto::SCMsgPhoneCallRes>([&](result_cb cb) { world_phone_call(caller, cb, this); });
     bob.Send(R"({"id":3,"call":"world_phone_answer","args":[)" + ann + ",0,3]}");
     Until([&] { return calls == std::vector<int>{0, 1, 1}; });
@@ -385,14 +386,14 @@ TEST_F(LibrariesTest, ABrokenLineComesBackAlsoBeforeARoleIsChosen) {
     world_login_by_vrtoken("ann", "secret", 0, nullptr);
     UntilEvent(0);
     events.clear();
-    // The server would end the line.
+    // The library must refuse a request that is too long, since the server would close the connection.
     const std::string tooLong(limits::Message, 'x');
     Ask<proto::SCInteractionRes>(
         [&](result_cb cb) { world_interaction_request(1, tooLong.c_str(), 0, cb, this); });
     EXPECT_EQ(status, 3);
     Ask<proto::SCRoleListRes>([&](result_cb cb) { world_get_role_list(cb, this); });
     EXPECT_EQ(events, std::vector<int>());
-    BreakLines(server->Options().port);
+    BreakConnections(server->Options().port);
     UntilEvent(11);
     EXPECT_EQ(events, (std::vector<int>{10, 11}));
     EXPECT_EQ(
@@ -405,7 +406,7 @@ TEST_F(LibrariesTest, ALineThatBreaksOnTheWayToASpaceForgetsWhoStoodInTheLastOne
     Ask<proto::SCEnterWorldRes>([&](result_cb cb) { world_enter_world_space(1, 103, 0, nullptr, cb, this); });
     UntilEvent(25);
     events.clear();
-    BreakLines(server->Options().port);
+    BreakConnections(server->Options().port);
     UntilEvent(25);
     EXPECT_EQ(events, (std::vector<int>{10, 11, 18, 8, 25}));
 }
@@ -413,8 +414,8 @@ TEST_F(LibrariesTest, ALineThatBreaksOnTheWayToASpaceForgetsWhoStoodInTheLastOne
 TEST_F(LibrariesTest, AServerThatWasRestartedEndsTheVisitAndAnswersNothingTwice) {
     SignIn();
     events.clear();
-    // Some are asked before the end is known, some while there is no line, and some when it has been given
-    // up.
+    // Make requests before the library notices that the server is gone, while it tries to reconnect, and
+    // after it has given up.
     int asked = 0;
     std::vector<int> statuses;
     const auto ask = [&] {
@@ -461,13 +462,13 @@ TEST_F(LibrariesTest, DamagedMessagesAreSkipped) {
               R"({"event":"world","type":0,"resume":"r","data":true})"})
             socket.SendText(message);
     });
-    // A cookie may hold any bytes.
+    // The cookie for signing in may contain bytes that aren't valid UTF-8.
     world_login("\xFF\xFE", 0, nullptr);
     Until([&] { return events.size() == 2; });
     EXPECT_EQ(events, (std::vector<int>{0, 0}));
 }
 
-/// Answers one connection with these bytes and leaves it open.
+/// A server that accepts one connection, sends these bytes, and leaves the connection open.
 class RawServer {
 public:
     explicit RawServer(std::string answer) {
@@ -482,7 +483,7 @@ public:
             send(m_guest, answer.data(), answer.size(), MSG_NOSIGNAL);
         });
     }
-    /// All that has come, once the line has ended.
+    /// Waits until the client has closed the connection, and returns all that it has sent.
     std::string Received() {
         m_thread.join();
         std::string all, piece(1 << 16, '\0');
@@ -526,7 +527,8 @@ TEST_F(LibrariesTest, AServerThatFallsSilentCountsAsLost) {
     world_login_by_vrtoken("ann", "secret", 0, nullptr);
     UntilEvent(0);
     UntilEvent(10);
-    // A ping without content has six bytes. A farewell behind it would end the visit, which is to go on.
+    // The client's last message must be an empty ping, which has six bytes. A close message would make the
+    // server end the visit, but the visit should continue after the reconnect.
     const std::string sent = raw.Received();
     EXPECT_EQ(sent.substr(sent.size() - 6, 2), "\x89\x80");
 }
@@ -537,16 +539,16 @@ TEST_F(LibrariesTest, ALongRecordingHoldsNothingUp) {
         return std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
     };
     RawServer raw("HTTP/1.1 101 Switching Protocols\r\n\r\n");
-    auto line = std::make_unique<Line>();
-    ASSERT_TRUE(line->Connect(raw.address, within(5)));
-    EXPECT_TRUE(line->Send(std::string(Long, 'a'), true));
-    EXPECT_TRUE(line->IsBehind());
-    EXPECT_TRUE(line->Send("b"));
+    auto socket = std::make_unique<WebSocketClient>();
+    ASSERT_TRUE(socket->Connect(raw.address, within(5)));
+    EXPECT_TRUE(socket->Send(std::string(Long, 'a'), true));
+    EXPECT_TRUE(socket->HasUnsent());
+    EXPECT_TRUE(socket->Send("b"));
     auto received = std::async(std::launch::async, [&] { return raw.Received(); });
     std::string nothing;
-    for (int tries = 20; tries > 0 && line->IsBehind(); --tries)
-        EXPECT_FALSE(line->Receive(nothing, within(1)));
-    line = nullptr;
+    for (int tries = 20; tries > 0 && socket->HasUnsent(); --tries)
+        EXPECT_FALSE(socket->Receive(nothing, within(1)));
+    socket = nullptr;
     EXPECT_GT(received.get().size(), Long);
 }
 
@@ -554,7 +556,7 @@ TEST_F(LibrariesTest, TheDoorAnswersAndAsksForNothingTwice) {
     qelb_answer_next("world_get_world_list", 5, "", 0);
     Ask<proto::SCWorldListRes>([&](result_cb cb) { world_get_world_list(cb, this); });
     EXPECT_EQ(status, 5);
-    // Nobody is signed in, so there is no line: an answer comes all the same.
+    // Without a sign-in there is no connection, but the library must respond all the same.
     Ask<proto::SCWorldListRes>([&](result_cb cb) { world_get_world_list(cb, this); });
     EXPECT_EQ(status, 3);
     qelb_push_event("world", 31, 77, 0, nullptr, 0);

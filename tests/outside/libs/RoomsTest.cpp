@@ -13,13 +13,13 @@
 #include <thread>
 
 #include "engine/audio/AudioClip.h"
-#include "outside/libs/frame/Line.h"
-#include "outside/libs/include/qelb_door.h"
+#include "outside/libs/frame/WebSocketClient.h"
 #include "outside/libs/include/qelb_frame.h"
 #include "outside/libs/include/qelb_rtc.h"
+#include "outside/libs/include/qelb_test.h"
 #include "outside/server/rooms/Programme.h"
 #include "outside/server/rooms/Rooms.h"
-#include "tests/outside/libs/BreakLines.h"
+#include "tests/outside/libs/BreakConnections.h"
 
 namespace outside::test {
 
@@ -28,10 +28,11 @@ using rooms::Kind;
 
 constexpr int Rate = 48000;
 
-/// A function of the library as this user has it.
+/// Returns the function with this name from the user's own copy of the client's library for voice rooms.
 #define OF(user, function) (user).Find<decltype(::function)>(#function)
 
-/// One user's copy of the library, with rooms of its own. All copies share the pump and the process's sounds.
+/// A user with their own copy of libqelb_rtc.so, the client's library for voice rooms. So the users can join
+/// and leave rooms independently. All copies share this process's frame_update() and its OpenAL context.
 class User {
 public:
     explicit User(uint64_t role, double pitch = 0) : role(role), m_pitch(pitch) {
@@ -62,7 +63,7 @@ public:
         return reinterpret_cast<Function*>(dlsym(m_library, name));
     }
 
-    /// 10 ms of a tone of its own.
+    /// Returns the next 10 ms of this user's tone.
     const int16_t* Speak() {
         for (int16_t& sample : m_piece) {
             sample = static_cast<int16_t>(9000 * std::sin(m_turn));
@@ -86,8 +87,8 @@ private:
 struct Heard {
     std::vector<float> left, right;
 
-    /// How much of a tone there is, as its amplitude. In short pieces, since voices play a little faster or
-    /// slower.
+    /// Returns the amplitude of a tone in the samples. Measures short pieces, since voices may be played a
+    /// little faster or slower.
     static double Of(const std::vector<float>& samples, double pitch) {
         constexpr size_t Piece = Rate / 40;
         double sum = 0;
@@ -105,7 +106,7 @@ struct Heard {
     double Left(double pitch) const { return Of(left, pitch); }
     double Right(double pitch) const { return Of(right, pitch); }
     double Both(double pitch) const { return Left(pitch) + Right(pitch); }
-    /// The sharpest bend of the wave: a click stands out by far.
+    /// Returns the sharpest bend of the waveform. Clicks have far sharper bends than tones.
     float Bend() const {
         float sharpest = 0;
         for (size_t i = 2; i < left.size(); ++i)
@@ -132,7 +133,7 @@ protected:
         m_context = alcCreateContext(m_device, attributes);
         alcMakeContextCurrent(m_context);
         rooms = std::make_shared<rooms::Rooms>(server);
-        server.OnSocket("/rooms", [this](const Request&, Socket socket) { rooms->Open(socket); });
+        server.OnSocket("/rooms", [this](const Request&, Socket socket) { rooms->AcceptSocket(socket); });
         server.Start();
         frame_init(("{\"business_domain\":\"" + server.Url("") + "\"}").c_str(), nullptr);
     }
@@ -151,7 +152,7 @@ protected:
     }
     std::string Token(const std::string& room, Kind kind, uint64_t role) {
         std::string token;
-        server.Run([&] { token = rooms->Admit(room, kind, role); });
+        server.Run([&] { token = rooms->IssueToken(room, kind, role); });
         return token;
     }
     void EnterNear(User& user) {
@@ -159,7 +160,8 @@ protected:
         EXPECT_EQ(OF(user, rtc_nearroom_start)(nullptr, token.c_str(), "near-1", user.role, 1), 0);
     }
 
-    /// Everybody speaks, and the pump and the mixer run as in a client.
+    /// Lets all users speak for this long, and returns what is heard. Runs frame_update() and the mixer as
+    /// the client does.
     Heard Listen(std::chrono::milliseconds time) {
         Heard heard;
         for (auto next = std::chrono::steady_clock::now(); time > 0ms; time -= 10ms) {
@@ -171,14 +173,14 @@ protected:
                 heard.left.push_back(piece[2 * i]);
                 heard.right.push_back(piece[2 * i + 1]);
             }
-            // Who was held up doesn't hurry: the server needs its time, too.
+            // After a delay, don't catch up, because the server needs its time, too.
             next = std::max(next + 10ms, std::chrono::steady_clock::now());
             std::this_thread::sleep_until(next);
         }
         return heard;
     }
 
-    // The server's thread uses both to its end.
+    // `rooms` and `programme` must be destroyed after the server, because its thread uses them until it ends.
     std::shared_ptr<rooms::Rooms> rooms;
     std::unique_ptr<rooms::Programme> programme;
     LocalServer server;
@@ -197,7 +199,7 @@ TEST_F(RoomsTest, TwoHearEachOtherFromWhereTheyStand) {
     EXPECT_EQ(ann.joined, 0) << "never from inside the start";
     Listen(300ms);
     EXPECT_EQ(ann.joined, 1);
-    // Bob hears Ann from the right, she hears him from the left and farther away.
+    // Bob hears Ann from the right. She hears him from the left, and from farther away.
     OF(bob, rtc_nearroom_subscribe_stream_with_position)(ann.role, 0, 0, 1, 2, 1);
     OF(ann, rtc_nearroom_subscribe_stream_with_position)(bob.role, 180, 0, 5, 2, 1);
     Listen(800ms);
@@ -206,7 +208,8 @@ TEST_F(RoomsTest, TwoHearEachOtherFromWhereTheyStand) {
     EXPECT_GT(heard.Left(1000), 3 * heard.Right(1000));
     EXPECT_GT(heard.Both(400), 2 * heard.Both(1000));
 
-    // Places hold when the listener turns around, before anybody says so.
+    // If the listener turns round, the voices stay where they are, even before the client passes on their new
+    // directions.
     const ALfloat back[] = {0, 0, 1, 0, 1, 0}, ahead[] = {0, 0, -1, 0, 1, 0};
     alListenerfv(AL_ORIENTATION, back);
     Listen(100ms);
@@ -231,7 +234,9 @@ TEST_F(RoomsTest, AVoiceGlidesAndNeverClicks) {
     place(ann.role, 0, 0, 1, 2, 1);
     Listen(200ms);
     EXPECT_EQ(Listen(200ms).Both(300), 0) << "nobody has subscribed her";
-    // Amplitude 0.27 and 300 Hz bend by 0.0004, a quick fade by up to 0.006, and a cut by up to 0.27.
+    // Bend() measures how sharply the waveform bends. `Smooth`: the highest value for a sound without clicks.
+    // For comparison: a 300 Hz tone with an amplitude of 0.27 has 0.0004, a quick fade has up to 0.006, and a
+    // sudden cut up to 0.27.
     constexpr float Smooth = 0.02f;
     OF(bob, rtc_nearroom_subscribe_stream_with_position)(ann.role, 0, 0, 1, 2, 1);
     EXPECT_LT(Listen(700ms).Bend(), Smooth);
@@ -263,7 +268,7 @@ TEST_F(RoomsTest, OnlyTheRoleItselfEntersWithItsToken) {
     const std::string first = Token("near-1", Kind::Near, ann.role),
                       token = Token("near-1", Kind::Near, ann.role),
                       other = Token("near-2", Kind::Near, eve.role);
-    // Whoever asks twice may take the first answer.
+    // If a client has requested two tokens, the first one is valid, too.
     OF(ann, rtc_nearroom_start)(nullptr, first.c_str(), "near-1", ann.role, 1);
     Listen(200ms);
     EXPECT_EQ(ann.joined, 1);
@@ -284,7 +289,7 @@ TEST_F(RoomsTest, ABrokenLineIsJoinedAgain) {
     OF(bob, rtc_nearroom_subscribe_stream_with_position)(ann.role, 90, 0, 1, 2, 1);
     Listen(800ms);
     EXPECT_GT(Listen(200ms).Both(400), 0.1);
-    BreakLines(server.Options().port);
+    BreakConnections(server.Options().port);
     Listen(300ms);
     EXPECT_LT(Listen(100ms).Both(400), 0.001);
     Listen(1000ms);
@@ -296,21 +301,22 @@ TEST_F(RoomsTest, DamageIsDropped) {
     User& ann = Add(1);
     EnterNear(ann);
     OF(ann, rtc_nearroom_subscribe_stream_with_position)(2, 90, 0, 1, 2, 1);
-    Line line;
+    WebSocketClient socket;
     const std::string greeting =
         R"({"room":"near-1","role":2,"token":")" + Token("near-1", Kind::Near, 2) + "\"}";
-    ASSERT_TRUE(line.Connect(server.Url("/rooms"), std::chrono::steady_clock::now() + 5s));
+    ASSERT_TRUE(socket.Connect(server.Url("/rooms"), std::chrono::steady_clock::now() + 5s));
     for (const char* message :
          {"", "{", R"({"room":7})", greeting.c_str(), R"({"hear":{"a":1}})", "[]", "null"})
-        line.Send(message);
+        socket.Send(message);
     for (const std::string& packet : {std::string(), std::string("\xFF"), std::string(5000, 'x')})
-        line.Send(packet, true);
+        socket.Send(packet, true);
     Listen(300ms);
     server.Run([&] {
         for (const char* bytes :
              {"", "S", "S1234567", "P12345678", "S12345678\xFF\xFF", "P12345678\xFF\xFF\xFF\xFFx"})
-            rooms->Play(Kind::Near, rooms::Content(bytes[0]), 2, std::string_view(bytes + (*bytes != 0)));
-        EXPECT_TRUE(rooms->Tell(1, "still there"));
+            rooms->SendToRooms(Kind::Near, rooms::Content(bytes[0]), 2,
+                               std::string_view(bytes + (*bytes != 0)));
+        EXPECT_TRUE(rooms->SendMessage(1, "still there"));
     });
     Listen(200ms);
     EXPECT_EQ(ann.heard, "still there");
@@ -346,7 +352,7 @@ TEST_F(RoomsTest, StrangersWithoutNumberFillNoMemory) {
     for (uint64_t first = 0; first < 5000; first += 100) {
         server.Run([&] {
             for (uint64_t from = first; from < first + 100; ++from)
-                rooms->Play(Kind::Call, rooms::Content::Sound, 1000 + from, "x");
+                rooms->SendToRooms(Kind::Call, rooms::Content::Sound, 1000 + from, "x");
         });
         Listen(10ms);
     }
@@ -356,7 +362,7 @@ TEST_F(RoomsTest, StrangersWithoutNumberFillNoMemory) {
 TEST_F(RoomsTest, AResidentSaysBackWhatItHears) {
     User& ann = Add(1, 400);
     const std::string token = Token("call", Kind::Call, ann.role);
-    server.Run([&] { rooms->Echo("call", 7); });
+    server.Run([&] { rooms->EnableEcho("call", 7); });
     OF(ann, rtc_phoneroom_start)(nullptr, token.c_str(), "call", ann.role, 1);
     ann.Talk = OF(ann, rtc_phoneroom_send_external_audio_sample);
     EXPECT_EQ(Listen(800ms).Both(400), 0);
@@ -364,7 +370,8 @@ TEST_F(RoomsTest, AResidentSaysBackWhatItHears) {
     EXPECT_GT(Listen(200ms).Both(400), 0.1);
 }
 
-/// With a fountain of 500 Hz in the north and a show of 800 Hz.
+/// Voice rooms with two sounds from the server: a fountain in the north with a tone of 500 Hz, and a show
+/// with a tone of 800 Hz.
 class ProgrammeTest : public RoomsTest {
 protected:
     ProgrammeTest() : RoomsTest(Content()) {
@@ -382,7 +389,7 @@ protected:
         WriteTone(folder / "rooms/Show.wav", 800);
         return folder;
     }
-    /// A second of it.
+    /// Writes a WAV file that contains this tone for a second.
     static void WriteTone(const std::filesystem::path& file, double pitch, int channels = 1,
                           int rate = Rate / 2) {
         std::vector<float> samples;
@@ -419,12 +426,12 @@ TEST_F(ProgrammeTest, SoundsOfEveryKindPlayAtTheirPitch) {
     for (const auto& [channels, rate] : {std::pair(1, 48000), {2, 24000}, {2, 44100}, {1, 8000}}) {
         SCOPED_TRACE(rate);
         WriteTone(file, 500, channels, rate);
-        rooms::Loop loop(file);
+        rooms::SoundLoop loop(file);
         OpusDecoder* decoder = opus_decoder_create(Rate, 1, nullptr);
         std::vector<float> heard;
         for (int i = 0; i < 40; ++i) {
             float piece[Rate / 50];
-            const std::string& packet = loop.Next();
+            const std::string& packet = loop.NextPacket();
             ASSERT_EQ(opus_decode_float(decoder, reinterpret_cast<const unsigned char*>(packet.data()),
                                         static_cast<opus_int32>(packet.size()), piece, Rate / 50, 0),
                       Rate / 50);
@@ -434,7 +441,7 @@ TEST_F(ProgrammeTest, SoundsOfEveryKindPlayAtTheirPitch) {
         EXPECT_NEAR(Heard::Of(heard, 500), 0.27, 0.03);
     }
     std::ofstream(file) << "no sound";
-    EXPECT_ANY_THROW(rooms::Loop{file});
+    EXPECT_ANY_THROW(rooms::SoundLoop{file});
 }
 
 TEST_F(ProgrammeTest, TheShowsPicturesComeAndGoBack) {
@@ -489,7 +496,7 @@ TEST_F(ProgrammeTest, TheShowsPicturesComeAndGoBack) {
         OF(ann, qelb_push_frame)(performer, width, height);
     frame_update();
     EXPECT_EQ(seen.frames, 0) << "its colours would end too early";
-    // The address sanitizer holds back the last 256 MB that were freed, so it gets them before the count.
+    // The address sanitizer keeps the last 256 MB that were freed. Fill them before the measurement begins.
     push(5000);
     const long size = pages();
     push(10000);

@@ -7,7 +7,7 @@
 #include <numbers>
 #include <optional>
 
-/// A voice and a mixer in a time of their own. The speaker beeps at the beginning of each second.
+/// A voice and a mixer with a simulated clock. The speaker beeps at the beginning of each second.
 class VoiceTest : public testing::Test {
 protected:
     VoiceTest()
@@ -53,11 +53,12 @@ protected:
             late = std::fmod(now - seconds + static_cast<double>(i) / Rate, 1);
         }
     }
-    /// While it stands, the mixer takes nothing, and what it would have taken is lost but for the last part.
+    /// Lets this many seconds pass. `stands`: the mixer is blocked during that time. Afterwards it plays only
+    /// the last part of what it has missed.
     void Run(double seconds, bool stands = false) {
         for (const double end = now + seconds - 1e-6; now < end; now += 0.02) {
             Speak();
-            for (int i = 0; i < 2; ++i) voice->Step(0.01f, m_context);
+            for (int i = 0; i < 2; ++i) voice->Update(0.01f, m_context);
             if (!stands) Mix(0.02);
         }
         if (stands) Mix(0.2);
@@ -65,7 +66,7 @@ protected:
 
     std::optional<Voice> voice;
     double now = 0;
-    /// Seconds, of the last beep.
+    /// Delay of the last beep that was heard, in seconds.
     double late = 0;
 
 private:

@@ -27,7 +27,7 @@ protected:
         engine::render::Start(app);
         engine::audio::Start(app);
         engine::media::Start(app);
-        engine::java::Knows("");
+        engine::java::HasClass("");
         ProvideCloudPlayer();
         player = engine::java::New("com.telvo.cloud.media.player.TLCloudMediaPlayer", JavaObject());
         Listen("setOnInfoListener", "onInfo", infos);
@@ -54,7 +54,7 @@ protected:
                                                       return JavaValue(true);
                                                   }}}));
     }
-    /// Reports come a little later, from the SDK's thread.
+    /// Waits for these codes, because the SDK reports them a little later, from its own thread.
     void Expect(Codes& codes, const Codes& wanted) {
         for (int i = 0; i < 1000; ++i) {
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -71,7 +71,7 @@ protected:
     int32_t State() const { return player.Call<int32_t>("getPlayerState"); }
     void Frames(int count) {
         for (; count > 0; --count) {
-            app.Step(0.02);
+            app.RunFrame(0.02);
             std::this_thread::sleep_for(std::chrono::milliseconds(3));
         }
     }
@@ -137,9 +137,9 @@ TEST_F(CloudPlayerTest, ItsSoundComesFromWhereTheScreenIs) {
     const auto hear = [&] {
         player.Call("seekTo", int64_t{0});
         Frames(30);
-        engine::audio::BeginRecording();
+        engine::audio::BeginOutputRecording();
         Frames(10);
-        const auto heard = engine::audio::EndRecording();
+        const auto heard = engine::audio::EndOutputRecording();
         float sums[2] = {};
         for (size_t i = 0; i < heard->Samples().size(); ++i) sums[i % 2] += std::abs(heard->Samples()[i]);
         return sums[1] / (sums[0] + sums[1]);

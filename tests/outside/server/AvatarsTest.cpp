@@ -1,6 +1,6 @@
-#include "outside/server/Codes.h"
+#include "outside/server/Encoding.h"
 #include "outside/server/File.h"
-#include "outside/server/avatars/Sentences.h"
+#include "outside/server/avatars/TextToAvatar.h"
 #include "outside/server/routes/Routes.h"
 #include "tests/outside/server/Fetch.h"
 
@@ -27,11 +27,11 @@ TEST(Avatars, WordsNameWhatIsThere) {
 
 TEST(Avatars, WhatSomebodyDoesntWantIsTakenOff) {
     const avatars::Faces faces(Shipped.contentFolder);
-    avatars::Sentences sentences(Shipped, faces);
+    avatars::TextToAvatar textToAvatar(Shipped, faces);
     const auto wornAfter = [&](const std::string& sentence) {
-        avatars::Sentences::Person person{{}, "female"};
-        for (const char* before : {"帽子", "长发"}) sentences.Change(person, before);
-        const bool understood = !sentences.Change(person, sentence).empty();
+        avatars::TextToAvatar::Person person{{}, "female"};
+        for (const char* before : {"帽子", "长发"}) textToAvatar.ApplySentence(person, before);
+        const bool understood = !textToAvatar.ApplySentence(person, sentence).empty();
         std::string worn = understood ? "" : "? ";
         for (const char* part : {"hair", "hat", "glasses"}) {
             if (person.parts.contains(part)) worn += std::string(part) + " ";
@@ -99,7 +99,7 @@ TEST(Avatars, APhotoWithAWrongSignatureIsRefused) {
         return json::parse(Fetch(url, {.body = body.dump()}).body).at("err_no");
     };
     EXPECT_EQ(ask("c4ca4238a0b923820dcc509a6f75849b"), 1001);
-    // Of "1json02".
+    // The MD5 hash of "1json02", which is the right signature.
     EXPECT_EQ(ask("24dcf50502aefe72a5b354cf317536f4"), 0);
 }
 

@@ -1,6 +1,6 @@
 #include "client/protocol/Messages.h"
 #include "client/protocol/world_biz_object.pb.h"
-#include "outside/libs/frame/Line.h"
+#include "outside/libs/frame/WebSocketClient.h"
 #include "outside/server/Clock.h"
 #include "outside/server/File.h"
 #include "outside/server/routes/Routes.h"
@@ -34,7 +34,7 @@ Lines LinesOf(const proto::SCMsgPushChatMessageUpd& list) {
     return lines;
 }
 
-/// Somebody in the world, over the line that the native library uses.
+/// A user in the world, with the same kind of connection as in the native library.
 class Guest {
 public:
     struct Reply {
@@ -44,7 +44,7 @@ public:
 
     Guest(const LocalServer& server, const std::string& name, uint64_t space = Square) {
         server.Options().accounts->Set(name, "token");
-        EXPECT_TRUE(m_line.Connect(server.Url("/world"), Limit()));
+        EXPECT_TRUE(m_socket.Connect(server.Url("/world"), Limit()));
         Send("world_login", {"direct", name, "token", 0, ""});
         if (Ask("world_get_role_list").data.empty())
             Ask("world_create_role", {name, 1, 1, 0, json::array(), "", ""});
@@ -60,7 +60,7 @@ public:
             if (head.value("id", 0) == m_last) return {head.at("status"), data};
         }
     }
-    /// For what has no answer.
+    /// Sends a request that gets no response.
     void Tell(const std::string& call) { Send(call, json::array()); }
     template <typename Message>
     Message Get(const std::string& call, const json& arguments = json::array()) {
@@ -73,7 +73,8 @@ public:
 
     void GoTo(uint64_t space) {
         EXPECT_EQ(Ask("world_enter_world_space", {1, space, 0, ""}).status, 0);
-        // What the space says comes behind the answer.
+        // After this response, the server sends events about the user's arrival in the space. They come
+        // before the response to any later request, so send a request and wait for its response.
         Ask("world_get_current_role_id");
     }
     int Write(const Guest& to, const std::string& text) {
@@ -90,13 +91,14 @@ public:
         return Get<biz::QELUnReadChatMessageCount>("world_get_unread_c2c_message_count").count();
     }
 
-    /// What has been pushed since the last time: messages, and the channels that were entered or left.
-    Lines News() {
+    /// Returns what the server has sent by itself since the last call: chat messages, and the channels that
+    /// the user has entered or left.
+    Lines TakeEvents() {
         Ask("world_get_current_role_id");
         return std::exchange(m_news, {});
     }
-    /// The next one, whenever it comes.
-    std::string Next() {
+    /// Waits for the next line of TakeEvents(), and returns it.
+    std::string AwaitEvent() {
         while (m_news.empty()) Receive();
         const std::string first = m_news.front();
         m_news.erase(m_news.begin());
@@ -104,21 +106,24 @@ public:
     }
 
     uint64_t id = 0;
-    /// With this text a new line goes on where one broke.
+    /// Token with which a new connection can continue this user's visit after the old connection has broken.
     std::string resume;
-    /// As the last space has said, in seconds since 1970.
+    /// End of the user's ban in seconds since 1970, as the server has sent it at the last entry into a space.
+    /// 0 without a ban.
     int64_t bannedUntil = -1;
 
 private:
-    static Line::Time Limit() { return std::chrono::steady_clock::now() + std::chrono::seconds(10); }
+    static WebSocketClient::Time Limit() {
+        return std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    }
 
     void Send(const std::string& call, const json& arguments, const std::string& behind = "") {
         const std::string request = json{{"id", ++m_last}, {"call", call}, {"args", arguments}}.dump();
-        m_line.Send(behind.empty() ? request : request + "\n" + behind);
+        m_socket.Send(behind.empty() ? request : request + "\n" + behind);
     }
     std::pair<json, std::string> Receive() {
         std::string message;
-        if (!m_line.Receive(message, Limit())) throw std::runtime_error("the server says nothing");
+        if (!m_socket.Receive(message, Limit())) throw std::runtime_error("the server says nothing");
         const size_t end = message.find('\n');
         const json head = json::parse(message.substr(0, end));
         const std::string data = message.substr(end + 1);
@@ -149,7 +154,7 @@ private:
         bannedUntil = until.i64val();
     }
 
-    Line m_line;
+    WebSocketClient m_socket;
     int m_last = 0;
     Lines m_news;
 };
@@ -171,9 +176,9 @@ protected:
 
     void Restart(int residents) {
         server.reset();
-        server.emplace(ServerOptions{.answers = folder,
-                                     .roles = folder / "roles.json",
-                                     .messages = folder / "messages.txt",
+        server.emplace(ServerOptions{.answersFolder = folder,
+                                     .rolesFile = folder / "roles.json",
+                                     .messagesFile = folder / "messages.txt",
                                      .residents = residents});
         AddRoutes(*server);
         server->Start();
@@ -185,12 +190,12 @@ protected:
 
 TEST_F(ChatTest, OnlyTheTwoSidesReadAPrivateTalk) {
     Guest ann(*server, "Ann"), bob(*server, "Bob"), eve(*server, "Eve");
-    bob.News();
-    eve.News();
+    bob.TakeEvents();
+    eve.TakeEvents();
     EXPECT_EQ(ann.Write(bob, "a secret"), 0);
-    EXPECT_THAT(bob.News(), ElementsAre("Ann: a secret"));
+    EXPECT_THAT(bob.TakeEvents(), ElementsAre("Ann: a secret"));
     EXPECT_THAT(ann.History(bob.id), ElementsAre("Ann: a secret"));
-    EXPECT_THAT(eve.News(), IsEmpty());
+    EXPECT_THAT(eve.TakeEvents(), IsEmpty());
     EXPECT_THAT(eve.History(ann.id), IsEmpty());
     for (const std::string& channel : {std::string(), std::to_string(ann.id), std::string(GardenChannel)})
         EXPECT_EQ(eve.Ask("world_get_channel_history_message", {channel, 50, 0}).status,
@@ -200,21 +205,21 @@ TEST_F(ChatTest, OnlyTheTwoSidesReadAPrivateTalk) {
 
 TEST_F(ChatTest, ChannelsFollowWhoGoesToAnotherSpace) {
     Guest ann(*server, "Ann"), bob(*server, "Bob");
-    EXPECT_THAT(ann.News(), ElementsAre("enters world", "enters space-101"));
-    bob.News();
+    EXPECT_THAT(ann.TakeEvents(), ElementsAre("enters world", "enters space-101"));
+    bob.TakeEvents();
     ann.GoTo(Garden);
-    EXPECT_THAT(ann.News(), ElementsAre("leaves space-101", "enters space-102"));
+    EXPECT_THAT(ann.TakeEvents(), ElementsAre("leaves space-101", "enters space-102"));
     EXPECT_EQ(ann.WriteIn(SquareChannel, "still here?"), proto::MessageUserNotInChannel);
     EXPECT_EQ(bob.WriteIn(SquareChannel, "hello, square"), 0);
     EXPECT_EQ(bob.WriteIn(World, "hello, world"), 0);
-    EXPECT_THAT(ann.News(), ElementsAre("Bob: hello, world"));
-    EXPECT_THAT(bob.News(), ElementsAre("Bob: hello, square", "Bob: hello, world"));
+    EXPECT_THAT(ann.TakeEvents(), ElementsAre("Bob: hello, world"));
+    EXPECT_THAT(bob.TakeEvents(), ElementsAre("Bob: hello, square", "Bob: hello, world"));
 
     EXPECT_EQ(ann.Ask("world_leave_channel", {World}).status, 0);
     EXPECT_EQ(bob.WriteIn(World, "anybody?"), 0);
-    EXPECT_THAT(ann.News(), ElementsAre("leaves world"));
+    EXPECT_THAT(ann.TakeEvents(), ElementsAre("leaves world"));
     ann.GoTo(Square);
-    EXPECT_THAT(ann.News(), ElementsAre("leaves space-102", "enters world", "enters space-101"));
+    EXPECT_THAT(ann.TakeEvents(), ElementsAre("leaves space-102", "enters world", "enters space-101"));
     const auto list = ann.Get<proto::SCMsgPullChannelListRes>("world_get_channel_list");
     ASSERT_EQ(list.channels_size(), 2);
     EXPECT_EQ(list.channels(0).channelid(), World);
@@ -224,7 +229,7 @@ TEST_F(ChatTest, ChannelsFollowWhoGoesToAnotherSpace) {
 
 TEST_F(ChatTest, WhatMayNotBeSaidReachesNobody) {
     Guest ann(*server, "Ann"), bob(*server, "Bob");
-    bob.News();
+    bob.TakeEvents();
     const auto letters = [](size_t count) {
         std::string text;
         while (count-- > 0) text += "好";
@@ -244,7 +249,7 @@ TEST_F(ChatTest, WhatMayNotBeSaidReachesNobody) {
     WriteFile(folder / "unsayable.json", R"(["other"])");
     EXPECT_FALSE(isRefused("how rude!"));
     EXPECT_TRUE(isRefused("another"));
-    EXPECT_THAT(bob.News(), ElementsAre("Ann: " + letters(500), "Ann: two  lines ", "Ann: how rude!"));
+    EXPECT_THAT(bob.TakeEvents(), ElementsAre("Ann: " + letters(500), "Ann: two  lines ", "Ann: how rude!"));
 
     EXPECT_EQ(ann.Ask("world_send_c2c_rich_text_message", {bob.id, "<b>bold</b>"}).status, 0);
     const auto list =
@@ -291,7 +296,7 @@ TEST_F(ChatTest, TalksOutliveTheServer) {
         EXPECT_EQ(std::filesystem::status(folder / "messages").permissions(),
                   std::filesystem::perms::owner_all);
     }
-    // The machine went out while somebody wrote.
+    // The server's machine crashed while a message was being written to the file.
     AppendToFile(folder / "messages.txt", "\nCAEQAhgBIAEo");
     for (int run = 0; run < 2; ++run) {
         Restart(0);
@@ -300,12 +305,12 @@ TEST_F(ChatTest, TalksOutliveTheServer) {
         EXPECT_EQ(ann.Write(bob, "later"), 0);
         const std::string voice = bob.History(ann.id)[4].substr(std::string("Ann: ").size());
         EXPECT_EQ(Fetch(voice.substr(0, voice.size() - 1)).body, wav);
-        bob.News();
+        bob.TakeEvents();
         bob.Tell("world_pull_c2c_offline_message");
         const Lines later(1 + run, "Ann: later");
         Lines unread = {"Ann: 2", "Ann: 4", "Ann: " + voice};
         unread.insert(unread.end(), later.begin(), later.end());
-        EXPECT_EQ(bob.News(), unread);
+        EXPECT_EQ(bob.TakeEvents(), unread);
     }
 }
 
@@ -324,7 +329,7 @@ TEST_F(ChatTest, NobodyNewReadsWhatTheLostRolesHaveSaid) {
 
 TEST_F(ChatTest, NobodyTakesTheNameOfAnother) {
     Guest ann(*server, "Ann"), bob(*server, "Bob");
-    bob.News();
+    bob.TakeEvents();
     constexpr int Refused = 1038;
     const auto change = [](Guest& guest, const json& name) {
         return guest
@@ -342,9 +347,9 @@ TEST_F(ChatTest, NobodyTakesTheNameOfAnother) {
     ann.Write(bob, "it's me");
     EXPECT_EQ(change(ann, "twelveletter"), 0);
     ann.Write(bob, "still me");
-    EXPECT_THAT(bob.News(), ElementsAre("Ann: it's me", "twelveletter: still me"));
+    EXPECT_THAT(bob.TakeEvents(), ElementsAre("Ann: it's me", "twelveletter: still me"));
 
-    // Names that are there already stay good.
+    // Names that already exist stay valid, even if they would be refused now.
     server.reset();
     std::string roles = ReadFile(folder / "roles.json");
     WriteFile(folder / "roles.json", roles.replace(roles.find("twelveletter"), 12, "\u202Eold"));
@@ -365,13 +370,13 @@ TEST_F(ChatTest, ARoleIsPlayedByTheLastWhoSignedIn) {
     EXPECT_EQ(write(), 0) << "nobody plays the role";
 
     Guest phone(*server, "Ann");
-    phone.News();
+    phone.TakeEvents();
     {
         Guest desktop(*server, "Ann");
-        EXPECT_EQ(phone.Next(), "$replace_logout");
-        desktop.News();
+        EXPECT_EQ(phone.AwaitEvent(), "$replace_logout");
+        desktop.TakeEvents();
         write();
-        EXPECT_THAT(desktop.News(), ElementsAre("Bob: hello"));
+        EXPECT_THAT(desktop.TakeEvents(), ElementsAre("Bob: hello"));
     }
     EXPECT_NE(phone.Ask("world_get_role_list").status, 0) << "it has signed out";
     EXPECT_EQ(write(), 0);
@@ -385,7 +390,7 @@ TEST_F(ChatTest, WhoReturnsHearsWhoHasLeftAndEndsTheOldConnection) {
     {
         const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(10);
         std::string answer;
-        Line late;
+        WebSocketClient late;
         ASSERT_TRUE(late.Connect(server->Url("/world"), limit));
         late.Send(json{{"id", 1}, {"call", "world_resume"}, {"args", {ann.resume}}}.dump());
         ASSERT_TRUE(late.Receive(answer, limit));
@@ -404,20 +409,20 @@ TEST_F(ChatTest, WhoReturnsHearsWhoHasLeftAndEndsTheOldConnection) {
 TEST_F(ChatTest, ThoseWhoLiveHereAnswerOnceForSeveralLines) {
     Restart(2);
     Guest ann(*server, "Ann");
-    ann.News();
+    ann.TakeEvents();
     const uint64_t first = 100'001;
     const auto write = [&] { return ann.Ask("world_send_c2c_text_message", {first, "hi"}).status; };
     for (int i = 0; i < 300; ++i) ASSERT_EQ(write(), 0);
-    EXPECT_EQ(ann.Next(), "阿澈: Hello, Ann!");
+    EXPECT_EQ(ann.AwaitEvent(), "阿澈: Hello, Ann!");
     write();
-    EXPECT_EQ(ann.Next(), "阿澈: Yes.");
-    // One that is spoken comes back, and is as long.
+    EXPECT_EQ(ann.AwaitEvent(), "阿澈: Yes.");
+    // The resident, a character that the server controls, answers with a voice message of the same length.
     using namespace std::string_literals;
     ann.Ask("world_send_c2c_voice_message", {first, "/a.wav", 3}, "RIFF....WAVEdata\2\0\0\0ah"s);
-    EXPECT_THAT(ann.Next(), testing::EndsWith(".wav3"));
+    EXPECT_THAT(ann.AwaitEvent(), testing::EndsWith(".wav3"));
     for (int i = 0; i < 3; ++i) EXPECT_EQ(ann.WriteIn(SquareChannel, "good evening"), 0);
-    EXPECT_THAT(ann.News(), ElementsAre("Ann: good evening", "Ann: good evening", "Ann: good evening"));
-    EXPECT_THAT(ann.Next(), testing::EndsWith(": Welcome, Ann!"));
+    EXPECT_THAT(ann.TakeEvents(), ElementsAre("Ann: good evening", "Ann: good evening", "Ann: good evening"));
+    EXPECT_THAT(ann.AwaitEvent(), testing::EndsWith(": Welcome, Ann!"));
 }
 
 TEST(Messages, PagesLoseNothing) {
@@ -431,7 +436,7 @@ TEST(Messages, PagesLoseNothing) {
     for (int i = 0; i < 30; ++i) say(i % 2 ? 1 : 2, i % 2 ? 2 : 1), say(1, 3);
     std::vector<uint64_t> ids;
     for (uint64_t before = 0;;) {
-        const Messages::Page page = messages.Between(2, 1, 7, before);
+        const Messages::Page page = messages.PrivateMessages(2, 1, 7, before);
         if (page.empty()) break;
         before = page.front()->timestamp();
         for (size_t i = page.size(); i-- > 0;) ids.push_back(page[i]->id());
@@ -439,9 +444,9 @@ TEST(Messages, PagesLoseNothing) {
     EXPECT_EQ(ids.size(), 30u);
     EXPECT_TRUE(std::ranges::is_sorted(ids, std::greater<>()));
 
-    // Of all who wrote, the last.
+    // UnreadMessages() returns the newest messages of all senders together.
     const uint64_t last[] = {say(1, 3), say(2, 3)};
-    EXPECT_TRUE(std::ranges::equal(messages.Unread(3, 2), last, {}, &proto::ChatMessage::id));
+    EXPECT_TRUE(std::ranges::equal(messages.UnreadMessages(3, 2), last, {}, &proto::ChatMessage::id));
 }
 
 }  // namespace

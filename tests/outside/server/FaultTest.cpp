@@ -23,7 +23,7 @@ const Case kCases[] = {
     {"healthy", {}, "", CURLE_OK, 200, "0123456789", "Content-Length: 10"},
     {"late", {.late = 60ms}, "", CURLE_OK, 200, "0123456789"},
     {"silent", {.silent = true}, "", CURLE_OPERATION_TIMEDOUT, 0, ""},
-    {"error page", {.status = 503}, "", CURLE_OK, 503, "this page is a fault\n"},
+    {"error page", {.status = 503}, "", CURLE_OK, 503, "simulated error\n"},
     {"redirect", {.redirect = "/elsewhere"}, "", CURLE_OK, 200, "elsewhere", "Location: /elsewhere"},
     {"cut", {.cutAfter = 3}, "", CURLE_PARTIAL_FILE, 200, "012"},
     {"cut before the body", {.cutAfter = 0}, "", CURLE_PARTIAL_FILE, 200, ""},
@@ -70,15 +70,15 @@ TEST_F(Faults, EachIsSeenByTheClientOnceAndThenThePathIsHealthy) {
             test.fault.times = 1;
             server.AddFault("/digits", test.fault);
             long patience = test.outcome == CURLE_OPERATION_TIMEDOUT ? 150 : 5000;
-            Got got = client.Fetch(
+            Response response = client.Fetch(
                 url, {.range = test.range, .authority = server.AuthorityFile(), .milliseconds = patience});
-            // Newer libraries say so where TLS ends without a word.
-            if (secure && got.outcome == CURLE_RECV_ERROR) got.outcome = CURLE_PARTIAL_FILE;
-            EXPECT_EQ(got.outcome, test.outcome) << curl_easy_strerror(got.outcome);
-            EXPECT_EQ(got.status, test.status);
-            EXPECT_EQ(got.body, test.body);
-            EXPECT_NE(got.headers.find(test.header), std::string::npos) << got.headers;
-            EXPECT_GE(got.seconds, std::chrono::duration<double>(test.fault.late).count());
+            // Newer versions of libcurl report this error if TLS ends without a closing message.
+            if (secure && response.outcome == CURLE_RECV_ERROR) response.outcome = CURLE_PARTIAL_FILE;
+            EXPECT_EQ(response.outcome, test.outcome) << curl_easy_strerror(response.outcome);
+            EXPECT_EQ(response.status, test.status);
+            EXPECT_EQ(response.body, test.body);
+            EXPECT_NE(response.headers.find(test.header), std::string::npos) << response.headers;
+            EXPECT_GE(response.seconds, std::chrono::duration<double>(test.fault.late).count());
             EXPECT_EQ(client.Fetch(url, {.authority = server.AuthorityFile()}).body, "0123456789");
         }
     }

@@ -8,42 +8,44 @@
 
 namespace outside {
 
-/// How a request is made. What isn't set is left to libcurl.
-struct Ask {
+/// Options of a request. libcurl's defaults apply to all that isn't set.
+struct FetchOptions {
     std::string range;
     std::vector<std::string> headers;
     std::string method;
     std::string body;
     std::filesystem::path authority;
-    /// A busy machine may need long for speech.
+    /// Timeout of the request. On a busy machine, requests for speech may take this long.
     long milliseconds = 20000;
 };
 
-struct Got {
+struct Response {
     CURLcode outcome;
     long status;
     std::string body;
-    /// All header lines as they came, those of redirects included.
+    /// All header lines that have arrived, including those of redirects.
     std::string headers;
     double seconds;
-    /// Connections that this request had to open.
+    /// Number of connections that this request had to open.
     long newConnections;
 };
 
-/// A client that keeps its connections. Redirects are followed, paths go out as written.
+/// An HTTP client that reuses its connections. Follows redirects, and sends paths exactly as they're given.
 class Client {
 public:
     Client() : m_curl(curl_easy_init()) {}
     ~Client() { curl_easy_cleanup(m_curl); }
     Client(const Client&) = delete;
 
-    Got Fetch(const std::string& url, const Ask& ask = {});
+    Response Fetch(const std::string& url, const FetchOptions& options = {});
 
 private:
     CURL* m_curl;
 };
 
-/// One request on a connection of its own.
-inline Got Fetch(const std::string& url, const Ask& ask = {}) { return Client().Fetch(url, ask); }
+/// Sends a request on a new connection.
+inline Response Fetch(const std::string& url, const FetchOptions& options = {}) {
+    return Client().Fetch(url, options);
+}
 
 }  // namespace outside

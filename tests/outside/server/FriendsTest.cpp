@@ -14,7 +14,8 @@ namespace {
 constexpr const char* People =
     R"({"阿澈": {"friend": "closed"}, "小满": {"friend": "asks"}, "林深": {"friend": "refuses"}})";
 
-/// A town whose users are known from run to run, with 阿澈, 小满, 林深 and 知夏 on the square.
+/// Fixture with a town that keeps its users after a restart. Four residents, characters that the server
+/// controls, are on its square: 阿澈, 小满, 林深 and 知夏.
 class FriendsTest : public testing::Test {
 protected:
     FriendsTest() {
@@ -29,8 +30,8 @@ protected:
 
     void Restart() {
         town.emplace(folder, folder / "roles.json");
-        town->people = std::make_shared<LiveFile>(ServerOptions{.answers = folder}, "people.json");
-        Residents(*town, SpaceWith("Plaza"), 4);
+        town->people = std::make_shared<LiveFile>(ServerOptions{.answersFolder = folder}, "people.json");
+        Residents(*town, SpaceWithScene("Plaza"), 4);
     }
     Role& Find(const std::string& name) {
         for (auto& [id, role] : town->roles) {
@@ -40,12 +41,12 @@ protected:
     }
     int Ask(const std::string& from, const std::string& to) {
         int result = -1;
-        town->friendships.Ask(Find(from), Find(to), [&](int status) { result = status; });
+        town->friendships.RequestFriendship(Find(from), Find(to), [&](int status) { result = status; });
         return result;
     }
     int Reply(const std::string& from, const std::string& to, bool accepts) {
         int result = -1;
-        town->friendships.Reply(Find(from), Find(to), accepts, [&](int status) { result = status; });
+        town->friendships.AnswerRequest(Find(from), Find(to), accepts, [&](int status) { result = status; });
         return result;
     }
     int End(const std::string& one, const std::string& other) {
@@ -61,24 +62,24 @@ protected:
     }
     std::vector<std::string> RequestsTo(const std::string& name) {
         std::vector<std::string> names;
-        const auto list = town->friendships.RequestsTo(Find(name));
+        const auto list = town->friendships.ReceivedRequests(Find(name));
         for (const auto& one : list.msglist().arrapplys()) names.push_back(one.strusername());
         return names;
     }
     int StatusOf(const std::string& from, const std::string& to) {
-        const auto list = town->friendships.RequestsOf(Find(from));
+        const auto list = town->friendships.SentRequests(Find(from));
         for (const auto& one : list.msglist()) {
             if (one.strusername() == to) return one.msgstatus();
         }
         return -1;
     }
-    /// Everything that was asked and written so far is older than any moment that people take.
+    /// Makes all earlier friend requests and messages so old that the residents respond to them now.
     void Wait() {
         for (auto& [id, role] : town->roles) {
             for (auto& [from, request] : role.relations.received) request.time -= 10'000;
             for (auto& [from, time] : role.writers) time -= 10'000;
         }
-        Neighbours(*town).Step();
+        ResidentFriendships(*town).Update();
     }
 
     std::filesystem::path folder;
@@ -125,14 +126,14 @@ TEST_F(FriendsTest, EverythingOutlivesTheServer) {
     Wait();
     Ask("Ann", "林深");
     const std::string friends = town->friendships.FriendsOf(Find("Ann")).DebugString();
-    const std::string requests = town->friendships.RequestsTo(Find("Ann")).DebugString();
-    const std::string sent = town->friendships.RequestsOf(Find("Ann")).DebugString();
+    const std::string requests = town->friendships.ReceivedRequests(Find("Ann")).DebugString();
+    const std::string sent = town->friendships.SentRequests(Find("Ann")).DebugString();
     EXPECT_THAT(friends, testing::HasSubstr("\"Bob from work" + std::string(17, '!') + "\""));
 
     Restart();
     EXPECT_EQ(town->friendships.FriendsOf(Find("Ann")).DebugString(), friends);
-    EXPECT_EQ(town->friendships.RequestsTo(Find("Ann")).DebugString(), requests);
-    EXPECT_EQ(town->friendships.RequestsOf(Find("Ann")).DebugString(), sent);
+    EXPECT_EQ(town->friendships.ReceivedRequests(Find("Ann")).DebugString(), requests);
+    EXPECT_EQ(town->friendships.SentRequests(Find("Ann")).DebugString(), sent);
     EXPECT_EQ(Ask("Cem", "Bob"), proto::RoleConfigFriendDisableAdd);
     EXPECT_EQ(Ask("知夏", "Ann"), proto::AlreadyFriends);
     Wait();
@@ -165,17 +166,17 @@ TEST_F(FriendsTest, ADamagedFileIsKeptAndItsIdsStayTaken) {
 TEST_F(FriendsTest, ResidentsHaveTheirOwnManners) {
     for (const char* name : {"知夏", "林深", "小满"}) EXPECT_EQ(Ask("Ann", name), 0);
     EXPECT_EQ(Ask("Ann", "阿澈"), proto::RoleConfigFriendDisableAdd);
-    Neighbours(*town).Step();
+    ResidentFriendships(*town).Update();
     EXPECT_THAT(FriendsOf("Ann"), IsEmpty()) << "nobody answers at once";
     Wait();
     EXPECT_THAT(FriendsOf("Ann"), testing::UnorderedElementsAre("知夏", "小满"));
     EXPECT_EQ(StatusOf("Ann", "林深"), proto::ApplyRefuse);
 
-    for (const char* name : {"知夏", "林深", "小满", "阿澈"}) town->Wrote(Find("Bob"), Find(name));
+    for (const char* name : {"知夏", "林深", "小满", "阿澈"}) town->NoteMessage(Find("Bob"), Find(name));
     Wait();
     EXPECT_THAT(RequestsTo("Bob"), ElementsAre("小满"));
     Reply("Bob", "小满", false);
-    town->Wrote(Find("Bob"), Find("小满"));
+    town->NoteMessage(Find("Bob"), Find("小满"));
     Wait();
     EXPECT_THAT(RequestsTo("Bob"), IsEmpty()) << "she asks once";
 }

@@ -46,14 +46,15 @@ TEST(LocalServer, RemembersAllRequestsInOrderAndKeepsTheConnection) {
     server.Start();
     Client client;
     EXPECT_EQ(client.Fetch(server.Url("/a%20b?x=1%262&y=%E6%B1%89+z")).status, 404);
-    // A body of this size waits for the server's leave.
+    // Before the client sends a body of this size, it waits for the server's interim response "100 Continue".
     std::string big(3 << 20, 'x');
-    Got got = client.Fetch(server.Url("/big"), {.headers = {"X-Colour: red"}, .body = big});
-    EXPECT_EQ(got.body, std::to_string(big.size()));
-    EXPECT_EQ(got.newConnections, 0);
-    EXPECT_LT(got.seconds, 0.9) << "the client has waited in vain";
-    got = client.Fetch(server.Url("/big"), {.headers = {"Transfer-Encoding: chunked"}, .body = "pieces"});
-    EXPECT_EQ(got.body, "6");
+    Response response = client.Fetch(server.Url("/big"), {.headers = {"X-Colour: red"}, .body = big});
+    EXPECT_EQ(response.body, std::to_string(big.size()));
+    EXPECT_EQ(response.newConnections, 0);
+    EXPECT_LT(response.seconds, 0.9) << "the client has waited in vain";
+    response =
+        client.Fetch(server.Url("/big"), {.headers = {"Transfer-Encoding: chunked"}, .body = "pieces"});
+    EXPECT_EQ(response.body, "6");
 
     std::vector<Request> requests = server.WaitForRequests(3);
     ASSERT_EQ(requests.size(), 3u);
@@ -98,14 +99,14 @@ TEST(LocalServer, AHandlerMayAnswerLaterInPiecesBadlyOrNever) {
     server.Start();
 
     Client client;
-    Got got = client.Fetch(server.Url("/later"));
-    EXPECT_EQ(got.status, 201);
-    EXPECT_EQ(got.body, "late");
-    EXPECT_THAT(got.headers, HasSubstr("X-Mood: calm\r\n"));
-    got = client.Fetch(server.Url("/pieces"));
-    EXPECT_EQ(got.body, "012");
-    EXPECT_THAT(got.headers, HasSubstr("chunked"));
-    EXPECT_GE(got.seconds, 0.06);
+    Response response = client.Fetch(server.Url("/later"));
+    EXPECT_EQ(response.status, 201);
+    EXPECT_EQ(response.body, "late");
+    EXPECT_THAT(response.headers, HasSubstr("X-Mood: calm\r\n"));
+    response = client.Fetch(server.Url("/pieces"));
+    EXPECT_EQ(response.body, "012");
+    EXPECT_THAT(response.headers, HasSubstr("chunked"));
+    EXPECT_GE(response.seconds, 0.06);
     EXPECT_EQ(client.Fetch(server.Url("/known")).body, "abcd");
     EXPECT_EQ(client.Fetch(server.Url("/known"), {.method = "HEAD"}).body, "");
     EXPECT_EQ(client.Fetch(server.Url("/forgotten")).status, 500);
@@ -114,9 +115,10 @@ TEST(LocalServer, AHandlerMayAnswerLaterInPiecesBadlyOrNever) {
     EXPECT_EQ(client.Fetch(server.Url("/aborted")).outcome, CURLE_GOT_NOTHING);
 
     EXPECT_EQ(client.Fetch(server.Url("/forever"), {.milliseconds = 50}).outcome, CURLE_OPERATION_TIMEDOUT);
-    for (int i = 0; i < 1000 && (!refused || server.OpenConnections()); ++i) std::this_thread::sleep_for(5ms);
+    for (int i = 0; i < 1000 && (!refused || server.OpenConnectionCount()); ++i)
+        std::this_thread::sleep_for(5ms);
     EXPECT_TRUE(refused) << "the handler still writes to a client that has gone";
-    EXPECT_EQ(server.OpenConnections(), 0u);
+    EXPECT_EQ(server.OpenConnectionCount(), 0u);
 }
 
 TEST(LocalServer, WhatCostsTooMuchIsRefusedAndHoldsNobodyUp) {
@@ -136,23 +138,23 @@ TEST(LocalServer, WhatCostsTooMuchIsRefusedAndHoldsNobodyUp) {
         {"[" + repeat("{},", 1 << 20) + "0]", "refused"},
         {repeat("[", limits::JsonDepth + 1) + repeat("]", limits::JsonDepth + 1), "refused"}};
     for (const auto& [text, answer] : cases) {
-        // The processor's time: on a busy machine, the answer may have to wait for others.
+        // Measure CPU time, because other programs may delay the response on a busy machine.
         const std::clock_t begin = std::clock();
         EXPECT_EQ(Fetch(server.Url("/json"), {.body = text}).body, answer) << text.substr(0, 20);
         EXPECT_LT(std::clock() - begin, 0.9 * CLOCKS_PER_SEC) << text.substr(0, 20);
     }
 
-    // Each of these may come; not all at once.
-    std::vector<boost::asio::ip::tcp::iostream> lines(limits::Held / limits::Message * 2);
+    // The server accepts each of these bodies, but not all of them at the same time.
+    std::vector<boost::asio::ip::tcp::iostream> lines(limits::BufferedBytes / limits::Message * 2);
     for (auto& line : lines) {
         line.connect("127.0.0.1", std::to_string(server.Options().port));
         line << "POST /json HTTP/1.1\r\nContent-Length: " << limits::Message << "\r\n\r\n"
              << std::string(limits::Message - 1, ' ') << std::flush;
     }
     EXPECT_EQ(Fetch(server.Url("/json"), {.body = "1"}).body, "read");
-    for (int i = 0; i < 1000 && server.OpenConnections() > lines.size() / 2; ++i)
+    for (int i = 0; i < 1000 && server.OpenConnectionCount() > lines.size() / 2; ++i)
         std::this_thread::sleep_for(5ms);
-    EXPECT_LE(server.OpenConnections(), lines.size() / 2);
+    EXPECT_LE(server.OpenConnectionCount(), lines.size() / 2);
 }
 
 TEST(LocalServer, ServesTheFilesOfAFolderAndNoOthers) {
@@ -166,7 +168,7 @@ TEST(LocalServer, ServesTheFilesOfAFolderAndNoOthers) {
     for (size_t i = 0; i < large.size(); ++i) large[i] = char(i * 7 / 3);
     std::ofstream(folder / "shown/large") << large;
     LocalServer server;
-    server.Serve("/files", folder / "shown");
+    server.ServeFolder("/files", folder / "shown");
     server.Start();
 
     EXPECT_EQ(Fetch(server.Url("/files/deep/100%25%20%E4%B8%AD%231.txt")).body, "found");

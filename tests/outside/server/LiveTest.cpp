@@ -10,7 +10,7 @@
 namespace outside {
 
 TEST(Live, AllHearTheSameFilmRoundAndRound) {
-    // Each of the format's packets holds its number.
+    // The film consists of packets. Fill each of them with its number.
     constexpr size_t Packet = 188, Count = 50;
     std::string film;
     for (size_t i = 0; i < Count; ++i) film.append(Packet, static_cast<char>(i));
@@ -29,16 +29,16 @@ TEST(Live, AllHearTheSameFilmRoundAndRound) {
     };
     auto first = listen(1500), second = listen(600);
     for (auto* listener : {&first, &second}) {
-        const Got got = listener->get();
-        EXPECT_EQ(got.outcome, CURLE_OPERATION_TIMEDOUT) << "it never ends";
-        // Three seconds at once, and then as it is watched.
+        const Response response = listener->get();
+        EXPECT_EQ(response.outcome, CURLE_OPERATION_TIMEDOUT) << "it never ends";
+        // The server sends three seconds at once, and the rest at the speed of playback.
         constexpr double Rate = 70'000;
-        EXPECT_GT(got.body.size(), Rate * 3);
-        EXPECT_LT(got.body.size(), Rate * (3.5 + got.seconds));
-        for (size_t i = Packet; i < got.body.size(); ++i) {
+        EXPECT_GT(response.body.size(), Rate * 3);
+        EXPECT_LT(response.body.size(), Rate * (3.5 + response.seconds));
+        for (size_t i = Packet; i < response.body.size(); ++i) {
             const int next =
-                i % Packet == 0 ? (got.body[i - 1] + 1) % static_cast<int>(Count) : got.body[i - 1];
-            ASSERT_EQ(got.body[i], next) << "at " << i;
+                i % Packet == 0 ? (response.body[i - 1] + 1) % static_cast<int>(Count) : response.body[i - 1];
+            ASSERT_EQ(response.body[i], next) << "at " << i;
         }
     }
     std::filesystem::remove_all(content.parent_path());

@@ -25,7 +25,7 @@ using testing::Not;
 
 namespace {
 
-/// A state folder of its own and the servers started for it.
+/// Runs the server's program with a temporary state folder.
 class Program : public testing::Test {
 protected:
     Program() { std::filesystem::remove_all(folder); }
@@ -35,12 +35,12 @@ protected:
         std::filesystem::remove_all(folder);
     }
 
-    /// What is still alive ends by itself: nobody is connected.
+    /// Waits until the server has ended. It does so by itself, because no client is connected.
     void AwaitEnd() const {
         for (int i = 0; i < 1000 && !State(folder).TakeLock(); ++i) std::this_thread::sleep_for(5ms);
     }
 
-    /// Starts it in the background, and returns what it has printed.
+    /// Starts the server in the background, and returns the address that it has printed.
     std::string Start(const std::string& more = "", const std::string& before = "") {
         std::string command =
             before + "'" SERVER_PROGRAM "' --daemon --linger 0.3 --state '" + folder.string() + "'" + more;
@@ -53,7 +53,7 @@ protected:
         return address.substr(0, address.find('\n'));
     }
 
-    /// Starts it in the foreground.
+    /// Starts the server as a child process.
     pid_t Spawn() {
         pid_t process = fork();
         if (process == 0) {
@@ -97,7 +97,8 @@ TEST_F(Program, AKilledServerComesBackWithItsPortsAndKeys) {
     stat((folder / "server.json").c_str(), &facts);
     EXPECT_EQ(facts.st_mode & 0777, 0600u);
 
-    // Nothing can be written, and nothing has to be. What a first start can't write leaves nothing behind.
+    // If no files can be written, a server that has run before starts all the same, since it has nothing to
+    // write. A new server can't start, and leaves no partial files behind.
     const std::string full = "trap '' XFSZ; ulimit -f 0; ";
     AwaitEnd();
     EXPECT_EQ(Start("", full), address);
@@ -136,18 +137,18 @@ TEST_F(Program, ServesContentLogsNoSecretAndEndsAfterItsLastClient) {
         EXPECT_EQ(client.Fetch(address + "/content/lamp.json").newConnections, 0)
             << "it left its client alone";
     }
-    // One that holds no connection may come back.
+    // The server waits for a client that is still running, even if it has no connection at the moment.
     int client = open((folder / "clients.lock").c_str(), O_RDWR | O_CREAT, 0600);
     flock(client, LOCK_SH);
     std::this_thread::sleep_for(1s);
-    EXPECT_THAT(ReadFile(folder / "server.log"), Not(HasSubstr("ends")));
+    EXPECT_THAT(ReadFile(folder / "server.log"), Not(HasSubstr("stops")));
     close(client);
     std::string log;
-    for (int i = 0; i < 1000 && log.find("ends") == std::string::npos; ++i) {
+    for (int i = 0; i < 1000 && log.find("stops") == std::string::npos; ++i) {
         std::this_thread::sleep_for(5ms);
         log = ReadFile(folder / "server.log");
     }
-    EXPECT_THAT(log, HasSubstr("ends"));
+    EXPECT_THAT(log, HasSubstr("stops"));
     EXPECT_THAT(log, HasSubstr("GET /content/* 200 lamp.json"));
     for (const std::string& secret :
          {std::string("hush"), State(folder).Load().secretKey, State(folder).Load().controlKey}) {

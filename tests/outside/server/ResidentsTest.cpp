@@ -11,7 +11,8 @@ namespace outside {
 
 using nlohmann::json;
 
-/// Content with a square on which two stand and the others walk.
+/// Fixture with a temporary content folder, which describes a town square. Two residents (characters that the
+/// server controls) stand on this square, and the others walk.
 class ResidentsTest : public testing::Test {
 protected:
     ResidentsTest() {
@@ -31,20 +32,20 @@ protected:
 
 TEST_F(ResidentsTest, SomeStandTogetherAndAllHaveNames) {
     world::Town town(folder);
-    world::Residents residents(town, world::SpaceWith("Plaza"), 500);
+    world::Residents residents(town, world::SpaceWithScene("Plaza"), 500);
     const auto places = [&] {
         std::map<std::string, world::Vector> all;
-        for (const auto& [id, being] : town.beings) {
+        for (const auto& [id, being] : town.entities) {
             if (being.role) all.emplace(being.role->name, being.position);
         }
         return all;
     };
     auto before = places();
-    for (int i = 0; i < 4; ++i) residents.Step();
+    for (int i = 0; i < 4; ++i) residents.Update();
     auto after = places();
     EXPECT_EQ(town.roles.size(), 502u);
     EXPECT_NE(after["阿澈"], before["阿澈"]);
-    // The same people, however many walk.
+    // The same two residents always stand, no matter how many others walk.
     EXPECT_EQ(after["若溪"], (world::Vector{1, 0, 2}));
     EXPECT_EQ(after["云舟"], (world::Vector{2, 0, 2}));
 
@@ -53,21 +54,21 @@ TEST_F(ResidentsTest, SomeStandTogetherAndAllHaveNames) {
         EXPECT_FALSE(role.name.empty());
         names.insert(role.name);
     }
-    // A crowd may have a few of one name.
+    // In a crowd, some people may have the same name.
     EXPECT_GT(names.size(), 450u);
     EXPECT_EQ(town.roles.begin()->second.staticId, 100u);
 }
 
 TEST_F(ResidentsTest, NobodyStopsOrWalksWhereSomebodyStands) {
     world::Town town(folder);
-    world::Residents residents(town, world::SpaceWith("Plaza"), 1);
+    world::Residents residents(town, world::SpaceWithScene("Plaza"), 1);
     const uint64_t walker = town.roles.begin()->first;
-    town.Enter({.id = town.NewId(), .position = {9, 0, 0}, .copy = world::SpaceWith("Plaza").Copy()});
+    town.Add({.id = town.NewId(), .position = {9, 0, 0}, .copy = world::SpaceWithScene("Plaza").CopyId()});
     int stops[2] = {};
     for (int i = 0; i < 2000; ++i) {
-        const world::Vector before = town.beings[walker].position;
-        residents.Step();
-        const world::Vector& after = town.beings[walker].position;
+        const world::Vector before = town.entities[walker].position;
+        residents.Update();
+        const world::Vector& after = town.entities[walker].position;
         if (after == before) ++stops[before[0] > 4];
         ASSERT_GT(std::hypot(after[0] - 9, after[2]), 0.5f);
     }
@@ -75,18 +76,19 @@ TEST_F(ResidentsTest, NobodyStopsOrWalksWhereSomebodyStands) {
     EXPECT_EQ(stops[1], 0);
 }
 
-/// Clients show each half second's way at one pace: whoever went less far would halt before the next.
+/// Twice a second, clients get a resident's next position and move the resident there at a constant speed. So
+/// no step may be shorter than usual, or the resident would stop for a moment.
 TEST_F(ResidentsTest, WhoWalksOnDoesNotHaltAtCorners) {
     WriteFile(folder / "scenes/Plaza.places.json",
               R"({"places":[[0,0,0],[3.8,0,0],[3.8,0,4.3],[9,0,7]],"paths":[[0,1],[1,2],[2,0],[2,3]]})");
     world::Town town(folder);
-    world::Residents residents(town, world::SpaceWith("Plaza"), 1);
+    world::Residents residents(town, world::SpaceWithScene("Plaza"), 1);
     const uint64_t walker = town.roles.begin()->first;
     float last = 1;
     for (int i = 0; i < 1000; ++i) {
-        const world::Vector before = town.beings[walker].position;
-        residents.Step();
-        const world::Vector& after = town.beings[walker].position;
+        const world::Vector before = town.entities[walker].position;
+        residents.Update();
+        const world::Vector& after = town.entities[walker].position;
         const float way = std::hypot(after[0] - before[0], after[2] - before[2]);
         ASSERT_TRUE(last > 0.99f || way == 0 || last == 0) << "no rest after a short step";
         ASSERT_LT(way, 1.1f);
@@ -96,53 +98,53 @@ TEST_F(ResidentsTest, WhoWalksOnDoesNotHaltAtCorners) {
 
 TEST_F(ResidentsTest, WhoIsTalkedToStopsAndTurnsToTheUserForAWhile) {
     world::Town town(folder);
-    world::Residents residents(town, world::SpaceWith("Plaza"), 1);
-    const uint64_t walker = town.roles.begin()->first, stands = town.answersCalls;
+    world::Residents residents(town, world::SpaceWithScene("Plaza"), 1);
+    const uint64_t walker = town.roles.begin()->first, stands = town.callableResident;
     const world::Role& user = town.AddRole("7", "me", 0);
     const world::Vector here{1, 0, 5};
-    town.Enter({.id = user.id, .position = here, .copy = world::SpaceWith("Plaza").Copy()});
+    town.Add({.id = user.id, .position = here, .copy = world::SpaceWithScene("Plaza").CopyId()});
     const auto looksAtUser = [&](uint64_t id) {
-        const world::Being& being = town.beings[id];
-        const float way = std::atan2(here[0] - being.position[0], here[2] - being.position[2]) * 57.29578f;
-        return std::abs(std::remainder(way - being.direction[1], 360.0f)) < 10;
+        const world::Entity& entity = town.entities[id];
+        const float way = std::atan2(here[0] - entity.position[0], here[2] - entity.position[2]) * 57.29578f;
+        return std::abs(std::remainder(way - entity.direction[1], 360.0f)) < 10;
     };
     for (const uint64_t id : {walker, stands}) {
         EXPECT_FALSE(looksAtUser(id));
-        town.Address(user, id, 4);
-        residents.Step();
-        const world::Vector place = town.beings[id].position;
-        for (int i = 0; i < 3; ++i) residents.Step();
-        EXPECT_EQ(town.beings[id].position, place);
+        town.StartTalk(user, id, 4);
+        residents.Update();
+        const world::Vector place = town.entities[id].position;
+        for (int i = 0; i < 3; ++i) residents.Update();
+        EXPECT_EQ(town.entities[id].position, place);
         EXPECT_TRUE(looksAtUser(id));
-        for (int i = 0; i < 4; ++i) residents.Step();
+        for (int i = 0; i < 4; ++i) residents.Update();
         EXPECT_FALSE(looksAtUser(id));
     }
 
-    // During a call, whatever is written, and whoever else comes.
+    // During a call, the resident keeps looking at the caller, even if other users write or come near.
     const world::Role& other = town.AddRole("8", "you", 0);
-    town.Enter({.id = other.id, .position = {-9, 0, -3}, .copy = world::SpaceWith("Plaza").Copy()});
-    town.Address(user, stands, 100);
-    town.Address(user, stands);
-    town.Address(other, stands);
+    town.Add({.id = other.id, .position = {-9, 0, -3}, .copy = world::SpaceWithScene("Plaza").CopyId()});
+    town.StartTalk(user, stands, 100);
+    town.StartTalk(user, stands);
+    town.StartTalk(other, stands);
     for (int i = 0; i < 40; ++i) {
-        residents.Step();
+        residents.Update();
         ASSERT_TRUE(looksAtUser(stands)) << i;
     }
-    // Who calls from elsewhere doesn't see it.
-    town.beings[user.id].position[0] = 100;
-    town.Address(other, stands);
-    const world::Vector before = town.beings[stands].direction;
-    residents.Step();
-    EXPECT_NE(town.beings[stands].direction, before);
+    // If the caller goes far away, the resident turns to `other`, who writes next.
+    town.entities[user.id].position[0] = 100;
+    town.StartTalk(other, stands);
+    const world::Vector before = town.entities[stands].direction;
+    residents.Update();
+    EXPECT_NE(town.entities[stands].direction, before);
 }
 
 TEST_F(ResidentsTest, EverybodyHasAPortraitAndUsersKeepTheirs) {
     const std::string path = "/ostrel/api/v2/vr/client/avatar/";
-    ServerOptions options{.contentFolder = folder, .portraits = folder / "kept.json", .residents = 3};
+    ServerOptions options{.contentFolder = folder, .portraitsFile = folder / "kept.json", .residents = 3};
     options.accounts->Set("7", "token");
     const auto portraitOf = [&](const LocalServer& server, const std::string& user) {
-        const Got got = Fetch(server.Url(path + "query?use_default=True&user_id=" + user));
-        return json::parse(got.body).at("data").at("avatar").get<std::string>();
+        const Response response = Fetch(server.Url(path + "query?use_default=True&user_id=" + user));
+        return json::parse(response.body).at("data").at("avatar").get<std::string>();
     };
     {
         LocalServer server(options);
@@ -172,7 +174,7 @@ TEST_F(ResidentsTest, EverybodyHasAPortraitAndUsersKeepTheirs) {
 
 TEST_F(ResidentsTest, APictureThatAUserSendsOutlivesTheServersPort) {
     const std::string avatar = "/ostrel/api/v2/vr/client/avatar/";
-    ServerOptions options{.contentFolder = folder, .portraits = folder / "kept.json", .residents = 0};
+    ServerOptions options{.contentFolder = folder, .portraitsFile = folder / "kept.json", .residents = 0};
     options.accounts->Set("7", "token");
     const auto post = [](const LocalServer& server, const std::string& path, const std::string& body,
                          const std::string& token = "token") {
@@ -181,8 +183,8 @@ TEST_F(ResidentsTest, APictureThatAUserSendsOutlivesTheServersPort) {
     };
     const std::string upload = "/ostrel/api/v2/vr/photo/upload", png = "\x89PNG\r\n\x1a\n";
     const auto shown = [&](const LocalServer& server) {
-        const Got got = Fetch(server.Url(avatar + "query?user_id=7"));
-        return Fetch(json::parse(got.body).at("data").at("avatar").get<std::string>()).body;
+        const Response response = Fetch(server.Url(avatar + "query?user_id=7"));
+        return Fetch(json::parse(response.body).at("data").at("avatar").get<std::string>()).body;
     };
     {
         LocalServer server(options);
@@ -195,7 +197,7 @@ TEST_F(ResidentsTest, APictureThatAUserSendsOutlivesTheServersPort) {
         for (const char* look : {"one", "two", "three"}) {
             const json answer = json::parse(post(server, upload, png + look).body);
             pictures.push_back(answer.at("data").at("thumb_img_url"));
-            // Others see the one before until this one is set.
+            // Other users see the previous portrait until the new one has been set.
             if (pictures.size() > 1) {
                 EXPECT_EQ(Fetch(pictures[pictures.size() - 2]).status, 200);
             }

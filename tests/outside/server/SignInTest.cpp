@@ -21,15 +21,16 @@ std::string SignInAs(const LocalServer& server, const std::string& device) {
         .path = path,
         .headers = {{"Host", "127.0.0.1:" + std::to_string(server.Options().port)}},
     };
-    const Got got = Fetch(server.Url(path),
-                          {.headers = {"X-Qor-Signature: " + Sign(TextToSign(request), server.Options())},
+    const Response response = Fetch(
+        server.Url(path), {.headers = {"X-Qor-Signature: " + Sign(TextToSign(request), server.Options())},
                            .body = Json{{"anonymousId", device}}.dump()});
     const std::string name = "vr-account-id=";
-    const size_t begin = got.headers.find(name);
-    return begin == std::string::npos ? got.body : got.headers.substr(begin + name.size(), 9);
+    const size_t begin = response.headers.find(name);
+    return begin == std::string::npos ? response.body : response.headers.substr(begin + name.size(), 9);
 }
 
-/// The number that the device's name leads to.
+/// Returns the account number that the server derives from the device's name. If it's taken, the server uses
+/// the next free one.
 size_t NumberOf(const std::string& device) {
     return 100'000'000 + std::hash<std::string>()("device " + device) % 900'000'000;
 }
@@ -44,7 +45,7 @@ TEST(SignIn, EverybodyKeepsAnAccountThatNobodyElseGets) {
         if (!isNew) one = first->second, other = std::to_string(i);
     }
     ServerOptions options;
-    options.owners = testing::TempDir() + "owners-" + std::to_string(getpid()) + ".json";
+    options.accountsFile = testing::TempDir() + "owners-" + std::to_string(getpid()) + ".json";
     std::string second;
     for (const bool again : {false, true}) {
         LocalServer server(options);
@@ -57,16 +58,16 @@ TEST(SignIn, EverybodyKeepsAnAccountThatNobodyElseGets) {
         second = SignInAs(server, other);
         EXPECT_EQ(second, std::to_string(NumberOf(one) + 1));
     }
-    EXPECT_THAT(ReadFile(options.owners), testing::Not(testing::HasSubstr("device")));
-    std::filesystem::remove(options.owners);
+    EXPECT_THAT(ReadFile(options.accountsFile), testing::Not(testing::HasSubstr("device")));
+    std::filesystem::remove(options.accountsFile);
 }
 
 TEST(SignIn, ABrowserThatComesBackStaysTheSameAccount) {
     LocalServer server;
     AddRoutes(server);
     server.Start();
-    const Got got = Fetch(server.Url("/q/code"), {.headers = {"Cookie: KAVRO=known"}});
-    EXPECT_THAT(got.headers, testing::HasSubstr("KAVRO=known; Path=/; Max-Age="));
+    const Response response = Fetch(server.Url("/q/code"), {.headers = {"Cookie: KAVRO=known"}});
+    EXPECT_THAT(response.headers, testing::HasSubstr("KAVRO=known; Path=/; Max-Age="));
 }
 
 TEST(SignIn, WhoAsksForManyCodesLocksNobodyOut) {
@@ -75,9 +76,10 @@ TEST(SignIn, WhoAsksForManyCodesLocksNobodyOut) {
     server.Start();
     Client client;
     const auto ask = [&](const std::string& what, const Json& body) {
-        const Got got = client.Fetch(server.Url("/app/login/" + what),
-                                     {.headers = {"Content-Type: application/json"}, .body = body.dump()});
-        return Json::parse(got.body, nullptr, false);
+        const Response response =
+            client.Fetch(server.Url("/app/login/" + what),
+                         {.headers = {"Content-Type: application/json"}, .body = body.dump()});
+        return Json::parse(response.body, nullptr, false);
     };
     const Json waits = ask("begin", Json::object());
     EXPECT_EQ(ask("wait", waits).at("state"), "waiting");

@@ -1,5 +1,5 @@
-#include "outside/server/Held.h"
 #include "outside/server/Limits.h"
+#include "outside/server/MemoryUse.h"
 #include "outside/server/routes/Routes.h"
 
 #include <gtest/gtest.h>
@@ -132,7 +132,7 @@ TEST(Sockets, HoldWhatHasntLeftAndNothingThatWasRead) {
     });
     server.OnSocket("/sends", [&](const Request&, Socket socket) {
         socket.OnClose([&](int, const std::string&) { ++ended; });
-        socket.SendText(std::string(limits::Held / 4, 'x'));
+        socket.SendText(std::string(limits::BufferedBytes / 4, 'x'));
     });
     server.Start();
     std::deque<websocket::stream<tcp::socket>> lines;
@@ -147,7 +147,7 @@ TEST(Sockets, HoldWhatHasntLeftAndNothingThatWasRead) {
     };
 
     const std::string large(limits::Message, 'x');
-    constexpr size_t Many = limits::Held / limits::Message + 4;
+    constexpr size_t Many = limits::BufferedBytes / limits::Message + 4;
     for (size_t i = 0; i < Many; ++i) open("/reads").write(boost::asio::buffer(large));
     EXPECT_TRUE(reach(read, Many));
     EXPECT_EQ(ended, 0u) << "a line that holds nothing is cut off";
@@ -159,16 +159,16 @@ TEST(Sockets, HoldWhatHasntLeftAndNothingThatWasRead) {
 TEST(Sockets, WhatStandsStillIsCutOffBeforeWhatMoves) {
     constexpr size_t Some = 1 << 20;
     std::string cutOff;
-    Held::Sum sum;
+    MemoryUse::Sum sum;
     const auto note = [&](const char* line) { return [&cutOff, line] { cutOff += line; }; };
-    Held slow(sum, note("slow")), still(sum, note("still")), large(sum, note("large"));
+    MemoryUse slow(sum, note("slow")), still(sum, note("still")), large(sum, note("large"));
     for (int i = 0; i < 20; ++i) {
         slow.Set(Some);
         if (i == 15) still.Set(Some);
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
         slow.Set(Some / 2);
     }
-    large.Set(limits::Held);
+    large.Set(limits::BufferedBytes);
     EXPECT_EQ(cutOff, "still");
 }
 

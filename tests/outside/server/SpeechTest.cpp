@@ -1,4 +1,4 @@
-#include "outside/server/Codes.h"
+#include "outside/server/Encoding.h"
 #include "outside/server/Signature.h"
 #include "outside/server/routes/Routes.h"
 #include "outside/server/speech/Assistant.h"
@@ -33,7 +33,7 @@ const std::string Say = "/meta/open/api/capability/v1/task/text2audio/submit";
 const std::string Hear = "/meta/open/api/capability/v1/task/standard/asr/submit";
 const std::string Dictate = "/meta/open/ws/capability/v1/task/realtime/asr/submit";
 
-/// A client's end of a WebSocket.
+/// A client's WebSocket connection to the server.
 class Line {
 public:
     Line(uint16_t port, const std::string& path, const std::string& signature = "") : m_stream(m_context) {
@@ -47,7 +47,7 @@ public:
         m_stream.binary(binary);
         m_stream.write(boost::asio::buffer(message));
     }
-    /// Null once the server has closed.
+    /// Returns the next message, or null if the server has closed the connection.
     ordered_json Next() {
         beast::flat_buffer buffer;
         beast::error_code error;
@@ -73,12 +73,12 @@ protected:
         request.headers = {{"Host", "127.0.0.1:" + std::to_string(server.Options().port)}};
         return Sign(TextToSign(request), server.Options());
     }
-    Got Call(const std::string& target, const ordered_json& body = nullptr) {
+    Response Call(const std::string& target, const ordered_json& body = nullptr) {
         const std::string signature = SignatureFor(body.is_null() ? "GET" : "POST", target);
         return Fetch(server.Url(target), {.headers = {"X-Qor-Signature: " + signature, "Response-Type: sync"},
                                           .body = body.is_null() ? "" : body.dump()});
     }
-    /// The data of a good answer; the code of another.
+    /// Returns the response's data or, if the request has failed, the error code.
     ordered_json Ask(const std::string& target, const ordered_json& body = nullptr) {
         const ordered_json answer = ordered_json::parse(Call(target, body).body);
         return answer.at("error_code") == "suc0000" ? answer.at("data") : answer.at("error_code");
@@ -138,7 +138,7 @@ TEST_F(SpeechTest, TheAssistantAnswersInTheLanguageOfTheQuestionAndDraws) {
     other["skill_id"] = "x";
     EXPECT_EQ(Ask(Talk, other), "err4004");
     EXPECT_EQ(Ask(Talk, {{"content", 5}}), "err4000");
-    // Within the business back end she answers only who is signed in.
+    // In the business back end, the assistant answers only users who are signed in.
     EXPECT_EQ(Call("/ostrel/api/v2/vr/client/ai/smart/chat/text_to_text/assemble", Question("你好")).status,
               401);
 
@@ -185,7 +185,8 @@ TEST_F(SpeechTest, WhatTheEnglishVoiceAsksIsWrittenDownAsItStands) {
         EXPECT_EQ(Ask(Hear, Recording(silence + sound)).at("result"), written);
     }
     EXPECT_EQ(Ask(Hear, Recording(std::string(32000, '\0'))).at("result"), "");
-    // Four seconds of two people, from the middle of a sentence: a long number fits them somehow.
+    // Four seconds of continuous talk, starting in the middle of a sentence. The recogniser must not take the
+    // words for a long number.
     std::ifstream file(TEST_DATA "/../../client/voice/talk.wav", std::ios::binary);
     const std::string talk = std::string(std::istreambuf_iterator<char>(file), {}).substr(44);
     const std::string heard = Ask(Hear, Recording((talk + talk).substr(48000, 128000))).at("result");
@@ -208,7 +209,7 @@ TEST_F(SpeechTest, ALongRecordingKeepsNobodyElseWaiting) {
     while (sound.size() < 20 * 32000) sound += piece;
     std::atomic<bool> understood = false;
     std::thread other([&] {
-        // Where everything is busy, the line may give up first.
+        // Ignore the result: on a busy machine, the request may time out before the recording is recognised.
         Call(Hear, Recording(sound));
         understood = true;
     });
@@ -298,7 +299,7 @@ TEST_F(SpeechTest, AFaceMovesWithTheSentenceAndEndsClosed) {
         for (const auto& [name, weight] : body["frame"]["animation"]["agent"]["values"].items())
             EXPECT_EQ(weight, 0) << name;
     }
-    // The server ends while she speaks.
+    // The server is destroyed while it's still sending speech.
     line.Send(render("再见"));
 }
 

@@ -35,7 +35,7 @@ protected:
         std::string pattern = testing::TempDir() + "ostrel-tables-XXXXXX";
         return std::filesystem::path(mkdtemp(pattern.data()));
     }();
-    LocalServer server{{.contentFolder = folder, .answers = folder}};
+    LocalServer server{{.contentFolder = folder, .answersFolder = folder}};
 };
 
 TEST_F(TablesTest, AnEditedRowIsAChangeForThoseWhoHaveNotSeenIt) {

@@ -10,12 +10,14 @@ namespace Hotfix {
 
 namespace files = engine::files;
 
-/// Scene data loses a component of an unknown type, with no more than a line in the log.
+/// Checks that the session's module, which clients download, has all types that the content refers to. A
+/// missing type would be easy to overlook: the component is left out, and the log gets a single line.
 TEST(Types, TheModuleHasWhatContentNames) {
     const engine::Application app;
     const engine::ScriptModule& module =
         engine::ScriptModule::Load(files::Read(BUILD_FOLDER "/module/config/TLHotfix.dll"));
-    // Generators write scene data, too. What has a longer name is of another module.
+    // Look into source files as well, because generators write scene data. Class names with more than two
+    // parts belong to other modules.
     const std::regex own(R"re("((Hotfix|Square)\.\w+)")re");
     int named = 0;
     for (const std::string folder : {SOURCE_FOLDER "/content/", SOURCE_FOLDER "/session/"}) {

@@ -15,7 +15,7 @@ namespace Message = MetaCore::Message;
 
 namespace {
 
-/// For an answer that says nothing of its own.
+/// Error code that is reported if a response contains none or can't be read.
 constexpr int32_t UnreadableAnswer = -1;
 
 std::shared_ptr<ILoginService> Service() { return APPFramework::ServiceManager::Get<ILoginService>(); }
@@ -31,13 +31,13 @@ void SendError(int32_t code, const std::string& message) {
 
 int32_t ReadErrorCode(const std::string& body) {
     int32_t code = UnreadableAnswer;
-    engine::Guarded("Sign-in by phone",
-                    [&] { code = engine::JsonData::Parse(body).At("error_code").AsInt(); });
+    engine::CatchAndLog("Sign-in by phone",
+                        [&] { code = engine::JsonData::Parse(body).At("error_code").AsInt(); });
     return code;
 }
 
-void Store(const std::string& accountId, const std::string& token) {
-    engine::Guarded("The account can't be remembered", [&] {
+void StoreAccount(const std::string& accountId, const std::string& token) {
+    engine::CatchAndLog("The account can't be remembered", [&] {
         engine::ProtectedStore::Get().Write(Account::local_account_id, accountId);
         engine::ProtectedStore::Get().Write(Account::local_token, token);
     });
@@ -55,7 +55,7 @@ void Account::OnLoginEvent(EventType type, const engine::Payload& payload) {
     if (type == EventType::GetVerifyNumber) {
         if (const auto* phoneNumber = payload.Get<std::string>()) RequestCode(*phoneNumber);
     } else if (type == EventType::VerifyNumberLogin) {
-        if (const auto info = payload.Record<Message::AccountVerifyNumberLoginInfo>())
+        if (const auto info = payload.GetShared<Message::AccountVerifyNumberLoginInfo>())
             VerifyCode(info->phoneNumber, info->verifyNumber);
     }
 }
@@ -87,13 +87,13 @@ void Account::VerifyCode(const std::string& phoneNumber, const std::string& code
 void Account::OnLoginSucceed(const std::string& accountId, const std::string& token) {
     Service()->VerifyResult().Set("", "", "", false, accountId, token);
     Send(EventType::OnLoginSucceed);
-    Store(accountId, token);
+    StoreAccount(accountId, token);
 }
 
 void Account::Logout() {
     Send(EventType::Logout);
     Service()->VerifyResult().Reset();
-    Store("", "");
+    StoreAccount("", "");
     Send(EventType::OnLogout);
 }
 

@@ -4,11 +4,11 @@
 
 namespace Telvo::Zuzi::QEL::Login::PhoneNum {
 
-/// Stands between the event center of the sign-in service and the back end, and keeps the account in the
-/// device's protected store.
+/// Handles the login service's events by sending requests to the back end. Keeps the account in the device's
+/// protected store.
 class Account {
 public:
-    /// Where the store has them.
+    /// Keys of the account id and of the token in the protected store.
     static constexpr const char *local_account_id = "account_id", *local_token = "token";
 
     static void Init();
@@ -18,7 +18,7 @@ public:
     static bool IsLogin();
 
 private:
-    /// Owns the handler, so that it is found again.
+    /// Owner of the event handler. UnInit() needs the same object again to remove the handler.
     static Account self;
 
     void OnLoginEvent(EventType type, const engine::Payload& payload);

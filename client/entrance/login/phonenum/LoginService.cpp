@@ -19,24 +19,25 @@ using RestApi::Protocol::RestApiManager;
 
 namespace {
 
-/// Counts sign-ins and sign-outs: what was asked before the last one counts no more.
-int s_turn = 0;
+/// Number of sign-ins and sign-outs so far. If this has changed since a request was sent, its response is
+/// ignored.
+int s_signInCount = 0;
 
-/// Empty when nothing is kept.
-std::string Stored(const char* name) {
+/// Returns the value `name` from the device's protected store; an empty text if there is none.
+std::string ReadStored(const char* name) {
     std::string value;
-    engine::Guarded("The remembered account can't be read",
-                    [&] { value = engine::ProtectedStore::Get().Read(name).value_or(""); });
+    engine::CatchAndLog("The remembered account can't be read",
+                        [&] { value = engine::ProtectedStore::Get().Read(name).value_or(""); });
     return value;
 }
 
-bool SaysKnown(const std::string& body) {
+bool IsAccountKnown(const std::string& body) {
     try {
         const engine::JsonData answer = engine::JsonData::Parse(body);
         const engine::JsonData* code = answer.IsObject() ? answer.GetValue("error_code") : nullptr;
         return code && code->IsString() && code->AsText() == "suc0000";
     } catch (const engine::JsonError& error) {
-        engine::LogError("[TaskConfig] Exception Task Config message:{0}", error.what());
+        engine::LogError("The response about the remembered account can't be read: {0}", error.what());
         return false;
     }
 }
@@ -51,16 +52,17 @@ void LoginService::UnInit() {
 }
 
 void LoginService::Login() {
-    const int turn = ++s_turn;
+    const int turn = ++s_signInCount;
     Clean();
     if (App::Platform() < App::VR || App::Platform() > App::OSX) return;
-    const std::string accountId = Stored(Account::local_account_id), token = Stored(Account::local_token);
+    const std::string accountId = ReadStored(Account::local_account_id),
+                      token = ReadStored(Account::local_token);
     if (accountId.empty()) return OpenWindow();
 
     RestApiManager::SetAccountId(accountId);
     RestApiManager::SetToken(token);
     const auto onChecked = [this, accountId, token, turn](bool known) {
-        if (turn != s_turn) return;
+        if (turn != s_signInCount) return;
         engine::LogInfo("账号缓存检测{0} - {1}", known ? "成功" : "失败", accountId);
         if (known)
             Account::OnLoginSucceed(accountId, token);
@@ -70,7 +72,7 @@ void LoginService::Login() {
     App::Instance()->StartTask(RestApiManager::_http(
         HttpProtocol::LOGIN_CHECK(), "GET", "", {},
         [onChecked](int64_t, const engine::HttpHeaders&, const std::string& body) {
-            onChecked(SaysKnown(body));
+            onChecked(IsAccountKnown(body));
         },
         [onChecked](int64_t, const std::string&) { onChecked(false); }, 0, true));
 }
@@ -78,7 +80,7 @@ void LoginService::Login() {
 bool LoginService::IsLogin() { return Account::IsLogin(); }
 
 void LoginService::Logout() {
-    ++s_turn;
+    ++s_signInCount;
     Account::Logout();
 }
 
@@ -100,7 +102,9 @@ void LoginService::OnLoginEvent(EventType type, const engine::Payload&) {
 }
 
 void LoginService::Clean() {
-    // During an event this would also take away a listener that is added after it.
+    // OpenWindow() adds the listener together with the window. Without a window, don't remove it: while an
+    // event is being delivered, RemoveListener() takes effect later, and could remove the listener of the
+    // next window.
     if (!loginUIObject) return;
     m_eventCenter.RemoveListener({this, &LoginService::OnLoginEvent});
     Utils::CloseWindow(loginUIObject.Get());

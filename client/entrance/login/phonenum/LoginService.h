@@ -5,21 +5,22 @@
 
 namespace Telvo::Zuzi::QEL::Login::PhoneNum {
 
-/// Signs in with phone number and code at the client's own back end, without the account SDK, and remembers
-/// the account. No fetcher of it is registered: the account service's provider serves instead.
+/// Signs the user in at the client's own back end, with a phone number and a code instead of the account SDK.
+/// Remembers the account. This service isn't in use: Tessera::LoginService is registered instead.
 class LoginService : public ILoginService {
 public:
     static void Init();
     static void UnInit();
 
-    /// Silently, when the back end still knows the remembered account.
+    /// Signs in without a window if the back end still accepts the remembered account. Otherwise, opens the
+    /// login window.
     void Login() override;
     bool IsLogin() override;
     void Logout() override;
     QEL::Login::VerifyResult& VerifyResult() override { return m_verifyResult; }
     QEL::Login::EventCenter& EventCenter() override { return m_eventCenter; }
 
-    /// Closes the login window that is open.
+    /// Closes the login window if it's open.
     void Clean();
 
 private:
@@ -31,7 +32,7 @@ private:
     engine::Ref<engine::SceneObject> loginUIObject;
 };
 
-/// Without a key, so that no walk over a module's fetchers finds it.
+/// Creates the service. This class has no Provider() function, so ServiceManager doesn't register it.
 class LoginServiceFetcher : public APPFramework::Core::CachedServiceFetcher<ILoginService> {
 protected:
     std::shared_ptr<ILoginService> CreateService() override { return std::make_shared<LoginService>(); }

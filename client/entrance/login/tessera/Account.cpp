@@ -23,7 +23,7 @@ void Send(EventType type, engine::Payload payload = {}) {
     ServiceManager::Get<ILoginService>()->EventCenter().Send(type, std::move(payload));
 }
 
-/// The sign-in's last step, the same for visitors.
+/// Requests the account id and token. This is the last step of every sign-in, also for visitors.
 void FetchToken(bool anonymous) {
     const auto succeed = [anonymous] {
         MetaCore::GlobalData::Instance().isAnonymousLogin = anonymous;
@@ -79,7 +79,7 @@ void Account::Logout() {
     TesseraManager::Instance().Logout();
 }
 
-// --- What windows want
+// --- Requests from login windows
 
 void Account::OnLoginEvent(EventType type, const engine::Payload& payload) {
     TesseraManager& sdk = TesseraManager::Instance();
@@ -90,7 +90,7 @@ void Account::OnLoginEvent(EventType type, const engine::Payload& payload) {
             if (const auto* phoneNumber = payload.Get<std::string>()) sdk.GetDynamicPwdSMS(*phoneNumber);
             return;
         case EventType::VerifyNumberLogin:
-            if (const auto info = payload.Record<Message::AccountVerifyNumberLoginInfo>())
+            if (const auto info = payload.GetShared<Message::AccountVerifyNumberLoginInfo>())
                 sdk.LoginSMS(info->phoneNumber, info->verifyNumber);
             return;
         case EventType::StopLooperLoginCheck:
@@ -102,24 +102,25 @@ void Account::OnLoginEvent(EventType type, const engine::Payload& payload) {
     }
 }
 
-// --- What the SDK answers
+// --- Responses from the SDK
 
 void Account::OnTesseraGetVerifyNumberSuccess() { Send(EventType::OnGetVerifyNumberSuccessed); }
 
-void Account::TakeWebLogin() {
+void Account::CompleteWebLogin() {
     const auto take = [](const std::vector<engine::WebCookie>& cookies) {
         const auto found = std::ranges::find(cookies, "ENKAVRO", &engine::WebCookie::name);
-        if (found == cookies.end()) return self.OnTesseraLoginFail(0, "The page has left no cookie");
+        if (found == cookies.end())
+            return self.OnTesseraLoginFail(0, "The login page has set no login cookie");
         const std::string kavro = found->value;
-        // Whoever signs in next may be somebody else.
+        // Delete the cookie, because the next user may be somebody else.
         MetaEntrance::WebView::ClearWebViewCookie();
-        self.Succeed({.kavro = kavro}, true);
+        self.OnSignedIn({.kavro = kavro}, true);
     };
     using RestApi::Protocol::HttpProtocol;
     engine::WebPage::GetCookies(engine::WebStore::Panels, HttpProtocol::VRFE_DOMAIN(), take);
 }
 
-void Account::Succeed(const VR::TesseraLoginModel& model, bool fromWeb) {
+void Account::OnSignedIn(const VR::TesseraLoginModel& model, bool fromWeb) {
     isWebViewLogin = fromWeb;
     TesseraManager::Instance().PCLoginModel = model;
     engine::LogInfo("[Vask] OnLoginSucceed: uid:{0}", model.uid);

@@ -5,36 +5,37 @@
 
 namespace Telvo::Zuzi::QEL::Login::Tessera {
 
-/// Stands between the event center of the sign-in service and the account SDK: hands over what windows want,
-/// tells what the SDK answers, and fetches account id and token for who has signed in.
+/// Connects the login service's event center with the account SDK. Passes requests from login windows on to
+/// the SDK, and sends the SDK's responses as events. After a sign-in, also requests the account id and the
+/// token for the worlds.
 class Account {
 public:
-    // Who the application is at the account service; its key is the deployment's.
+    // The names by which the account service knows this application. The secret key is in Deployment.
     static constexpr const char *APPID = "1", *TPL = "vask", *APPNAME = "ostrel";
 
     static void Init();
     static void UnInit();
-    /// With the SDK's own sign-in.
+    /// Opens the account SDK's own sign-in screen.
     static void Login();
     static void Logout();
     static bool IsLogin() { return VR::TesseraManager::Instance().IsLogin(); }
 
-    /// Whoever signed in last did so on a web page.
+    /// Whether the last sign-in was on a web page.
     static inline bool isWebViewLogin = false;
-    /// The web panel's page has signed somebody in: goes on with the cookie that it has left.
-    static void TakeWebLogin();
+    /// Completes a sign-in on the login window's web page, with the cookie that the page has set.
+    static void CompleteWebLogin();
 
 private:
-    /// Owns the handlers, so that they are found again.
+    /// Owner of the event handlers. Connect() needs the same object again to remove them.
     static Account self;
 
-    /// Takes the handlers out, and puts them in with `on`.
+    /// Adds the event handlers if `on` is true, otherwise removes them.
     void Connect(bool on);
 
     void OnLoginEvent(EventType type, const engine::Payload& payload);
     void OnTesseraGetVerifyNumberSuccess();
-    void OnTesseraLoginSucceed(const VR::TesseraLoginModel& model) { Succeed(model, false); }
-    void Succeed(const VR::TesseraLoginModel& model, bool fromWeb);
+    void OnTesseraLoginSucceed(const VR::TesseraLoginModel& model) { OnSignedIn(model, false); }
+    void OnSignedIn(const VR::TesseraLoginModel& model, bool fromWeb);
     void OnTesseraLoginFail(int32_t code, const std::string& message);
     void OnTesseraLogout();
     void OnTesseraSMSError(bool needBack, int32_t code, const std::string& message);

@@ -57,7 +57,8 @@ void LoginService::OpenWindow() {
     VaskUI::Instance()->Open(loginUIObject.Get());
 }
 
-/// The page leads to this client's own address once somebody has confirmed.
+/// Shows the web page with the QR code. When the user has confirmed the sign-in on a phone, the page
+/// redirects to an address that the client handles itself.
 void LoginService::ShowWebLogin() {
     const auto panel = loginUIObject->GetComponentBelow<Spheral::CommonWebView>(true);
     if (!panel) return;
@@ -68,9 +69,9 @@ void LoginService::ShowWebLogin() {
     load();
     panel->refreshClickEvent += {panel.Get(), load};
     panel->_webView->message += {panel.Get(), [](const std::string& path) {
-                                     if (path == "orbix.login") Account::TakeWebLogin();
+                                     if (path == "orbix.login") Account::CompleteWebLogin();
                                  }};
-    // Nobody has signed in, so the user is asked whether to try again.
+    // If the user closes the page, report a failed sign-in. The user is then asked whether to try again.
     panel->closeClickEvent += {panel.Get(), [this] {
                                    Clean();
                                    m_eventCenter.Send(EventType::OnLoginFail);
@@ -82,7 +83,9 @@ void LoginService::OnLoginEvent(EventType type, const engine::Payload&) {
 }
 
 void LoginService::Clean() {
-    // During an event this would also take away a listener that is added after it.
+    // OpenWindow() adds the listener together with the window. Without a window, don't remove it: while an
+    // event is being delivered, RemoveListener() takes effect later, and could remove the listener of the
+    // next window.
     if (!loginUIObject) return;
     m_eventCenter.RemoveListener({this, &LoginService::OnLoginEvent});
     Utils::CloseWindow(loginUIObject.Get());

@@ -5,12 +5,13 @@
 
 namespace Telvo::Zuzi::QEL::Login::Tessera {
 
-/// Signs in with the account service. Phones show the account SDK's own sign-in; elsewhere a login window
-/// asks for phone number and code, which Account hands to the SDK. Desktops also show a code that a phone
-/// reads to confirm there.
+/// Signs the user in at the account service. On phones, the account SDK shows its own sign-in screen. On
+/// other devices, a login window asks for a phone number and a code, which Account passes on to the SDK. On
+/// desktops, this window also shows a QR code, with which the user can sign in by phone.
 class LoginService : public ILoginService {
 public:
-    /// Before anybody signs in; the device has to be there.
+    /// Sets up the account SDK. Call this before the first sign-in, once the device's Java classes are
+    /// available.
     static void Init();
     static void UnInit();
 
@@ -20,7 +21,7 @@ public:
     QEL::Login::VerifyResult& VerifyResult() override { return m_verifyResult; }
     QEL::Login::EventCenter& EventCenter() override { return m_eventCenter; }
 
-    /// Closes the login window that is open.
+    /// Closes the login window if it's open.
     void Clean();
 
 private:

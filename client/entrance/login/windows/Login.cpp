@@ -13,19 +13,19 @@ void Login::OnCreated() {
         const std::string digit = TextOf(Get<Button>(part)).Text();
         Get<Button>(part).onClick += {this, [this, digit] { AddDigit(digit); }};
     }
-    Get<Button>(Backspace).onClick += {this, &Login::DeleteLast};
-    Get<Button>(Enter).onClick += {this, &Login::AskForCode};
+    Get<Button>(Backspace).onClick += {this, &Login::DeleteLastDigit};
+    Get<Button>(Enter).onClick += {this, &Login::RequestCode};
     Get<Button>(SwitchASR).SetInteractable(!engine::Microphone::Devices().empty());
     Get<Button>(SwitchASR).onClick += {this, [this] {
-                                           ShowVoice(true);
+                                           ShowVoiceInput(true);
                                            StartASR();
                                        }};
-    Get<Button>(SwitchKeyboard).onClick += {this, [this] { ShowVoice(false); }};
+    Get<Button>(SwitchKeyboard).onClick += {this, [this] { ShowVoiceInput(false); }};
 }
 
-// --- Speaking in place of typing
+// --- Voice input
 
-void Login::ShowVoice(bool voice) {
+void Login::ShowVoiceInput(bool voice) {
     Find(Keyboard).SetActive(!voice);
     Find(SwitchASR).SetActive(!voice);
     Find(ASRPanel).SetActive(voice);
@@ -44,19 +44,19 @@ void Login::ShowListening(bool listening) {
 void Login::AddDigit(const std::string& digit) {
     if (!itemInputField) return;
     itemInputField->SetText(itemInputField->Text() + digit);
-    AfterKey();
+    RefocusField();
 }
 
-void Login::DeleteLast() {
+void Login::DeleteLastDigit() {
     if (!itemInputField) return;
     std::u32string text = engine::ToCodePoints(itemInputField->Text());
     if (!text.empty()) text.pop_back();
     itemInputField->SetText(engine::ToUtf8(text));
-    AfterKey();
+    RefocusField();
 }
 
-void Login::AfterKey() {
-    // The key has taken the caret away.
+void Login::RefocusField() {
+    // Give the focus back to the text field, because pressing the key has taken it away.
     itemInputField->ActivateInputField();
     itemInputField->MoveToEnd();
     tips.Hide(Find(ErrorTip));
@@ -65,14 +65,14 @@ void Login::AfterKey() {
 
 void Login::OnSelectedField(bool selected) { Find(Digit1).Parent()->Parent()->SetActive(selected); }
 
-void Login::OnCodeSent() { SetButton(Get<Button>(Enter), false); }
+void Login::OnCodeSent() { SetButtonEnabled(Get<Button>(Enter), false); }
 
-void Login::SetTitle(const std::string& text) {
+void Login::ShowPage(const std::string& text) {
     Find(Keyboard).Parent()->SetActive(false);
-    LoginWindow::SetTitle(text);
+    LoginWindow::ShowPage(text);
 }
 
-// --- Room for one button or two
+// --- Places for one button or two
 
 void Login::SetButtonMode(int mode) {
     loginButton->Owner().SetActive(false);

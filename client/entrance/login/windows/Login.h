@@ -4,14 +4,15 @@
 
 namespace Telvo::Zuzi::QEL::Login {
 
-/// The layout for headsets, with a keypad.
+/// The login window for headsets. It has its own keypad.
 class Login : public LoginWindow {
 public:
-    // --- Settings: rooms for one button and for two, each with two places. Either may be missing.
+    // --- Fields that the template sets. Buttons are placed on the children of these objects: a single button
+    // on the first child of `mode1`, two buttons on the two children of `mode2`. Either field may be null.
 
     engine::Ref<engine::Transform> mode1, mode2;
 
-    /// 1 shows the login button only, 2 that for visitors too.
+    /// Shows only the login button if `mode` is 1, and also the visitor button if it's 2.
     void SetButtonMode(int mode);
 
     void OnCreated() override;
@@ -21,15 +22,15 @@ public:
 protected:
     void OnSelectedField(bool selected) override;
     void OnCodeSent() override;
-    void SetTitle(const std::string& text) override;
+    void ShowPage(const std::string& text) override;
     void ShowListening(bool listening) override;
 
 private:
-    /// Speaking or typing.
-    void ShowVoice(bool voice);
+    /// Shows voice input or, if `voice` is false, the keypad.
+    void ShowVoiceInput(bool voice);
     void AddDigit(const std::string& digit);
-    void DeleteLast();
-    void AfterKey();
+    void DeleteLastDigit();
+    void RefocusField();
 };
 
 }  // namespace Telvo::Zuzi::QEL::Login

@@ -9,7 +9,7 @@ namespace Telvo::Zuzi::QEL::Login {
 
 void LoginTips::Show(engine::SceneObject& tip, const std::string& text) {
     for (Shown& shown : tipsList) {
-        // One that is on its way out comes back.
+        // If `tip` is still fading out, stop that, because it fades in again now.
         if (shown.tip == &tip)
             shown.fade.Stop();
         else

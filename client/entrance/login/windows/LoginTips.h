@@ -8,10 +8,11 @@
 
 namespace Telvo::Zuzi::QEL::Login {
 
-/// The notes of a login window, of which one is shown at a time. Each is an object with a CanvasGroup.
+/// Shows and hides the tips of a login window, one at a time. Each tip is an object with a CanvasGroup.
 class LoginTips {
 public:
-    /// Hides the others. One that can still be seen takes the new text.
+    /// Fades in the tip and hides all others. Sets the tip's text if `text` isn't empty, even if the tip was
+    /// visible already.
     void Show(engine::SceneObject& tip, const std::string& text = "");
     void Hide(engine::SceneObject& tip);
 

@@ -28,18 +28,21 @@ constexpr const char *TEXT_GET_VERIFY_NUMBER = "获取短信验证码",
                      *TEXT_VERIFY_NUMBER_COUNTDOWN = "验证码已发送（{0}）",
                      *TEXT_VERIFY_NUMBER_SEND = "已下发验证码至 ";
 constexpr engine::Colour BUTTON_NORMAL_COLOR{1, 1, 1, 1}, BUTTON_DISABLE_COLOR{1, 1, 1, 0.3f};
-/// Seconds that the tip about a code stays; another code adds as many.
+/// Seconds for which the tip "code sent" is shown. Each further code that is sent adds the same time.
 constexpr double SentTipSeconds = 5;
 
 std::string Translated(const char* key) { return MetaCore::Lang::Instance().FormatString(key); }
 
-/// What people write between digits, and the unseen marks that address books copy with them.
-constexpr std::u32string_view BetweenDigits = U" -\u3000\u00A0\u202A\u202C\u202D";
+/// Characters that CleanText() removes: separators between digits, and invisible characters in numbers that
+/// were copied from address books.
+constexpr std::u32string_view IgnoredCharacters = U" -\u3000\u00A0\u202A\u202C\u202D";
 
-/// Without these, and with a Chinese keyboard's wide digits as plain ones.
-std::string Typed(const InputField& field) {
+/// Returns the field's text without the characters in `IgnoredCharacters`. Turns full-width digits, which
+/// Chinese keyboards can type, into normal ones.
+std::string CleanText(const InputField& field) {
     std::u32string letters = engine::ToCodePoints(field.Text());
-    std::erase_if(letters, [](char32_t letter) { return BetweenDigits.find(letter) != BetweenDigits.npos; });
+    std::erase_if(letters,
+                  [](char32_t letter) { return IgnoredCharacters.find(letter) != IgnoredCharacters.npos; });
     for (char32_t& letter : letters) {
         if (letter >= U'０' && letter <= U'９') letter += U'0' - U'０';
     }
@@ -69,7 +72,7 @@ TextGraphic& LoginWindow::TextOf(const Button& button) {
     return *button.Owner().GetComponentBelow<TextGraphic>(true);
 }
 
-void LoginWindow::SetButton(Button& button, bool on) {
+void LoginWindow::SetButtonEnabled(Button& button, bool on) {
     if (button.Enabled() == on) return;
     button.SetEnabled(on);
     TextOf(button).SetColour(on ? BUTTON_NORMAL_COLOR : BUTTON_DISABLE_COLOR);
@@ -88,26 +91,26 @@ void LoginWindow::SetUp() {
     SetUpField(*verifyNumberInputField, "VerifyNumbeDeleteButton");
     Get<PressTrigger>(PanelRoot).onDown = {this, [this](engine::ui::PointerData&) { DeselectField(); }};
 
-    getVerifyNumberButton->onClick += {this, &LoginWindow::AskForCode};
+    getVerifyNumberButton->onClick += {this, &LoginWindow::RequestCode};
     loginButton->onClick += {this, &LoginWindow::SignIn};
     visitorButton->onClick += {this, &LoginWindow::EnterAsVisitor};
-    selectAccountButton->onClick += {this, [this] { SetTitle(Translated("login_welcome")); }};
-    // Return does what the button beside the field does.
+    selectAccountButton->onClick += {this, [this] { ShowPage(Translated("login_welcome")); }};
+    // In both text fields, the Return key does the same as the button beside the field.
     phoneNumberInputField->onSubmit += {this, [this](const std::string&) { getVerifyNumberButton->Press(); }};
     verifyNumberInputField->onSubmit += {this, [this](const std::string&) { loginButton->Press(); }};
-    SetButton(*getVerifyNumberButton, false);
-    SetButton(*loginButton, false);
+    SetButtonEnabled(*getVerifyNumberButton, false);
+    SetButtonEnabled(*loginButton, false);
     for (const UI::Protocol::UIClickEvent* speak :
          Owner().GetComponentsBelow<UI::Protocol::UIClickEvent>(true))
         speak->Owner().GetComponent<Button>()->SetInteractable(!engine::Microphone::Devices().empty());
 
     if (const auto service = Utils::Service())
         service->EventCenter().AddLisnter({this, &LoginWindow::OnLoginEvent});
-    SetTitle(Translated("login_welcome"));
+    ShowPage(Translated("login_welcome"));
 }
 
 void LoginWindow::OnDestroyed() {
-    m_speaker = nullptr;
+    m_voiceInput = nullptr;
     if (const auto service = Utils::Service())
         service->EventCenter().RemoveListener({this, &LoginWindow::OnLoginEvent});
     Send(EventType::StopLooperLoginCheck);
@@ -127,13 +130,15 @@ void LoginWindow::SetUpField(InputField& field, const std::string& deleteButton)
     const auto showErase = [erase](const std::string& text) { erase->Owner().SetActive(!text.empty()); };
     field.onValueChanged += {this, showErase};
     field.onValueChanged += {this, [this, length = field.Text().size()](const std::string& text) mutable {
-                                 // They tell of what stood there before.
+                                 // Hide these tips, because they are about the old text.
                                  tips.Hide(Find(ErrorTip));
                                  tips.Hide(Find(BanTip));
-                                 // Whoever types would lose it to what somebody says nearby; whoever erases
-                                 // only makes room.
+                                 // Stop voice input when the user types, or it would overwrite the text with
+                                 // what is said nearby. Deleting text doesn't stop it: the user may delete an
+                                 // old text in order to say a new one.
                                  if (text.size() > std::exchange(length, text.size())) StopASR();
-                                 // Return may follow the last digit within a frame.
+                                 // Update the buttons now: the user may press Return in the same frame as the
+                                 // last digit.
                                  OnFrame();
                              }};
     showErase(field.Text());
@@ -151,13 +156,13 @@ void LoginWindow::DeselectField() {
     OnSelectedField(false);
 }
 
-// --- Filled by voice
+// --- Voice input
 
 bool LoginWindow::OnUIEventListener(const std::string& EventType, SceneObject& go) {
     if (EventType != "speak") return true;
     if (const auto field = go.Parent()->GetComponentBelow<InputField>()) {
-        // What was said for the other one doesn't belong here.
-        if (itemInputField != field.Get()) m_speaker = nullptr;
+        // Cancel voice input for the other text field.
+        if (itemInputField != field.Get()) m_voiceInput = nullptr;
         itemInputField = field.Get();
         OnSelectedField(true);
     }
@@ -168,16 +173,17 @@ bool LoginWindow::OnUIEventListener(const std::string& EventType, SceneObject& g
 void LoginWindow::StartASR() {
     if (engine::Microphone::Devices().empty()) return tips.Show(Find(ErrorTip), "这台设备没有麦克风");
     ShowListening(true);
-    // Whoever presses again is still answered about what is just being understood.
-    if (!m_speaker) m_speaker = std::make_shared<char>();
+    // The callback runs only while the object in `m_voiceInput` exists. So don't replace that object: if the
+    // user presses the button again, the result of the first recording may still arrive, and should be used.
+    if (!m_voiceInput) m_voiceInput = std::make_shared<char>();
     const auto answered = [this](bool ok, const std::string& message, const std::string& text) {
         StartASRResults(ok, message, text);
     };
-    MetaCore::ASRHelper::Instance()->ASRStartRecord({m_speaker, answered}, 3, 3, 0.5f);
+    MetaCore::ASRHelper::Instance()->ASRStartRecord({m_voiceInput, answered}, 3, 3, 0.5f);
 }
 
 void LoginWindow::StopASR() {
-    if (std::exchange(m_speaker, nullptr)) ShowListening(false);
+    if (std::exchange(m_voiceInput, nullptr)) ShowListening(false);
 }
 
 void LoginWindow::StartASRResults(bool ok, const std::string&, const std::string& text) {
@@ -187,10 +193,11 @@ void LoginWindow::StartASRResults(bool ok, const std::string&, const std::string
     if (!itemInputField) return;
     const std::u32string said = engine::ToCodePoints(text);
     const bool isCode = &*itemInputField == &*verifyNumberInputField;
-    // Nobody types this: whoever says it anew already is still listened to.
-    const auto speaker = std::exchange(m_speaker, nullptr);
+    // Set `m_voiceInput` to null during SetText(). Otherwise, SetText() would cancel voice input, as typing
+    // does. The user may already be speaking again, to correct the text.
+    const auto speaker = std::exchange(m_voiceInput, nullptr);
     itemInputField->SetText(isCode ? engine::ToUtf8(said.substr(0, DigitsOfCode)) : text);
-    m_speaker = speaker;
+    m_voiceInput = speaker;
 }
 
 void LoginWindow::ShowListening(bool listening) {
@@ -202,20 +209,21 @@ void LoginWindow::ShowListening(bool listening) {
 
 void LoginWindow::OnFrame() {
     const double now = engine::Now();
-    StepCountdown(now);
+    UpdateCountdown(now);
     if (m_countdownEnd == 0) {
-        const std::string number = Typed(*phoneNumberInputField);
-        SetButton(*getVerifyNumberButton, IsPhoneNumber(number));
-        JudgeNumber(number);
+        const std::string number = CleanText(*phoneNumberInputField);
+        SetButtonEnabled(*getVerifyNumberButton, IsPhoneNumber(number));
+        UpdateNumberTip(number);
     }
-    if (verifyNumberSended) SetButton(*loginButton, IsCode(Typed(*verifyNumberInputField)));
+    if (verifyNumberSended) SetButtonEnabled(*loginButton, IsCode(CleanText(*verifyNumberInputField)));
     if (itemInputField) ShowSprite(*itemInputField, itemInputField->sprites.selected);
 }
 
-/// Only after a change: the account service may have refused a number that looks right.
-void LoginWindow::JudgeNumber(const std::string& number) {
-    if (number == m_judgedNumber) return;
-    m_judgedNumber = number;
+/// Shows or hides the tip about wrong phone numbers, but only when the number has changed. Otherwise, the tip
+/// must stay: the account service may have rejected a number that looks valid.
+void LoginWindow::UpdateNumberTip(const std::string& number) {
+    if (number == m_checkedNumber) return;
+    m_checkedNumber = number;
     const bool whole = engine::ToCodePoints(number).size() == 11;
     if (number.empty() || (whole && number[0] == '1'))
         tips.Hide(Find(WrongNumberTip));
@@ -223,19 +231,19 @@ void LoginWindow::JudgeNumber(const std::string& number) {
         tips.Show(Find(WrongNumberTip));
 }
 
-// --- What the user wants
+// --- The user's requests
 
-void LoginWindow::AskForCode() {
-    const std::string number = Typed(*phoneNumberInputField);
+void LoginWindow::RequestCode() {
+    const std::string number = CleanText(*phoneNumberInputField);
     if (!IsPhoneNumber(number)) return tips.Show(Find(WrongNumberTip));
     phoneNumber = number;
-    // The next code would be typed behind the last one.
+    // Clear the old code. Otherwise, the user would type the new one behind it.
     verifyNumberInputField->SetText("");
     Send(EventType::GetVerifyNumber, phoneNumber);
 }
 
 void LoginWindow::SignIn() {
-    const std::string code = Typed(*verifyNumberInputField);
+    const std::string code = CleanText(*verifyNumberInputField);
     if (!IsCode(code)) return;
     SetWaiting(true);
     using Info = MetaCore::Message::AccountVerifyNumberLoginInfo;
@@ -252,16 +260,16 @@ void LoginWindow::SetWaiting(bool waiting) {
     visitorButton->SetInteractable(!waiting);
 }
 
-// --- What comes of it
+// --- Responses
 
 void LoginWindow::OnLoginEvent(EventType type, const engine::Payload& payload) {
     if (type == EventType::OnGetVerifyNumberSuccessed) {
         ShowCodeSent();
     } else if (type == EventType::OnSendAuthSMS) {
         SetWaiting(false);
-        SetTitle(Translated("login_tophone"));
+        ShowPage(Translated("login_tophone"));
     } else if (type == EventType::OnSMSError) {
-        if (const auto error = payload.Record<MetaCore::Message::SMSErrorInfo>())
+        if (const auto error = payload.GetShared<MetaCore::Message::SMSErrorInfo>())
             OnSMSError(error->resultCode, error->resultMsg);
     }
 }
@@ -275,7 +283,7 @@ void LoginWindow::OnSMSError(int32_t code, const std::string& message) {
         case 3:
             return tips.Show(Find(WrongNumberTip));
         case 14:
-            return SetTitle(Translated("login_anomaly"));
+            return ShowPage(Translated("login_anomaly"));
         case 33:
             return tips.Show(Find(BanTip));
         case 30001:
@@ -289,27 +297,30 @@ void LoginWindow::OnSMSError(int32_t code, const std::string& message) {
 
 void LoginMobilePC::OnOtherError(int32_t code) {
     constexpr int32_t FrequencyControl = 30000;
-    if (code == FrequencyControl) SetTitle(Translated("login_tophone"));
+    if (code == FrequencyControl) ShowPage(Translated("login_tophone"));
 }
 
 void LoginWindow::ShowCodeSent() {
     const double now = engine::Now();
     verifyNumberSended = true;
     OnCodeSent();
-    // The code comes next, unless the user is about something else by now.
-    if (itemInputField && Typed(*phoneNumberInputField) == phoneNumber) SelectField(*verifyNumberInputField);
+    // Select the field for the code, unless the user has deselected the text fields or changed the phone
+    // number.
+    if (itemInputField && CleanText(*phoneNumberInputField) == phoneNumber)
+        SelectField(*verifyNumberInputField);
     m_countdownEnd = now + VERIFY_NUMBER_COUNTDOWN_TIME;
-    SetButton(*getVerifyNumberButton, false);
+    SetButtonEnabled(*getVerifyNumberButton, false);
     if (m_sentTipEnd == 0) {
         tips.Show(Find(CodeSentTip), TEXT_VERIFY_NUMBER_SEND + phoneNumberInputField->Text());
         m_sentTipEnd = now;
     }
     m_sentTipEnd += SentTipSeconds;
-    StepCountdown(now);
+    UpdateCountdown(now);
 }
 
-/// By the clock, since a dialog may hide the window meanwhile.
-void LoginWindow::StepCountdown(double now) {
+/// Updates the countdown for the next code, and hides the tip "code sent" when its time is over. Uses the
+/// clock instead of counting frames, because the window gets no frames while a dialog hides it.
+void LoginWindow::UpdateCountdown(double now) {
     if (m_sentTipEnd != 0 && now >= m_sentTipEnd) {
         m_sentTipEnd = 0;
         tips.Hide(Find(CodeSentTip));
@@ -320,11 +331,11 @@ void LoginWindow::StepCountdown(double now) {
     if (std::exchange(m_countdownShown, left) == left) return;
     TextGraphic& text = TextOf(*getVerifyNumberButton);
     text.SetText(left > 0 ? engine::Format(TEXT_VERIFY_NUMBER_COUNTDOWN, left) : TEXT_GET_VERIFY_NUMBER);
-    // Whoever waits wants to read it.
+    // The button is disabled during the countdown, but its text must be readable.
     text.SetColour(left > 0 ? BUTTON_NORMAL_COLOR : BUTTON_DISABLE_COLOR);
 }
 
-void LoginWindow::SetTitle(const std::string& text) {
+void LoginWindow::ShowPage(const std::string& text) {
     const bool toPhone = text == Translated("login_tophone"),
                explains = toPhone || text == Translated("login_anomaly");
     Get<TextGraphic>(Title).SetText(text);

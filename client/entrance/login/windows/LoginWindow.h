@@ -8,18 +8,21 @@
 
 namespace Telvo::Zuzi::QEL::Login {
 
-/// Asks for a phone number and the code that is sent there, or lets the user in as a visitor.
+/// The login window. It asks for a phone number and for the code that is sent to it, or lets the user in as a
+/// visitor.
 ///
-/// It only tells the sign-in service's event center what the user wants, and shows what it hears there. Who
-/// opened it closes it when somebody has signed in.
+/// The window doesn't sign in by itself. It sends the user's requests to the event center of the login
+/// service, and shows the responses from there. After a successful sign-in, the code that opened the window
+/// has to close it.
 class LoginWindow : public MetaCore::BaseXRBehaviour, public APPFramework::Utility::IUIEventListener {
 public:
-    /// Seconds until another code may be asked for.
+    /// Seconds until the user can request another code.
     static constexpr int VERIFY_NUMBER_COUNTDOWN_TIME = 60;
 
-    /// "speak" fills a field by voice: the one beside the button, else the selected one.
+    /// Handles the event "speak", which starts voice input. The text goes into the field beside the button
+    /// `go` or, if there is none, into the selected field.
     bool OnUIEventListener(const std::string& EventType, engine::SceneObject& go) override;
-    /// What was said, for the selected field.
+    /// Writes what the user said into the selected field.
     void StartASRResults(bool ok, const std::string& message, const std::string& text);
 
     void OnFrame() override;
@@ -28,7 +31,8 @@ public:
     BOOST_DESCRIBE_CLASS(LoginWindow, (MetaCore::BaseXRBehaviour), (), (), ())
 
 protected:
-    /// Places in ExtralDatas. Templates may leave out those that aren't here.
+    /// Indices of the window's parts in ExtralDatas, a list of objects from the window's template file.
+    /// Indices that aren't listed here are unused, so templates may leave them out.
     enum Part {
         PanelRoot = 1,
         PhoneField = 2,
@@ -58,7 +62,8 @@ protected:
         SpeakTip = 40
     };
 
-    // Throw an EmptyReferenceError when the template lacks it.
+    // The next two functions return a part of the window. They throw an EmptyReferenceError if the template
+    // doesn't have it.
 
     engine::SceneObject& Find(int part) const;
     template <typename T>
@@ -67,27 +72,29 @@ protected:
     }
 
     static engine::ui::TextGraphic& TextOf(const engine::ui::Button& button);
-    /// One that is off takes no presses at all, and looks like it.
-    static void SetButton(engine::ui::Button& button, bool on);
+    /// Enables or disables the button. A disabled button looks faded and can't be pressed.
+    static void SetButtonEnabled(engine::ui::Button& button, bool on);
 
     void SetUp();
-    /// An invalid number gets a tip instead of a code.
-    void AskForCode();
+    /// Requests a code for the phone number in the field. If the number is invalid, shows a tip instead.
+    void RequestCode();
     void StartASR();
     void StopASR();
 
-    // --- Where the layouts differ
+    // --- Differences between the layouts
 
     virtual void OnSelectedField(bool /*selected*/) {}
     virtual void OnCodeSent() {}
-    virtual void SetTitle(const std::string& text);
+    /// Shows the page with the title `text`: the text fields and buttons for signing in or, for some titles,
+    /// an explanation of a problem.
+    virtual void ShowPage(const std::string& text);
     virtual void ShowListening(bool listening);
-    /// Of a code that the common table doesn't know.
+    /// Handles the error codes that OnSMSError() doesn't know.
     virtual void OnOtherError(int32_t /*code*/) {}
 
     engine::Ref<engine::ui::InputField> phoneNumberInputField, verifyNumberInputField;
     engine::Ref<engine::ui::Button> getVerifyNumberButton, loginButton, visitorButton, selectAccountButton;
-    /// The field that was pressed last.
+    /// The text field that the user has selected; null if there is none.
     engine::Ref<engine::ui::InputField> itemInputField;
     LoginTips tips;
 
@@ -101,25 +108,26 @@ private:
     void OnLoginEvent(EventType type, const engine::Payload& payload);
     void OnSMSError(int32_t code, const std::string& message);
     void ShowCodeSent();
-    void StepCountdown(double now);
+    void UpdateCountdown(double now);
     void SetWaiting(bool waiting);
-    void JudgeNumber(const std::string& number);
+    void UpdateNumberTip(const std::string& number);
 
-    /// The number that the last code was asked for. A secret.
+    /// The phone number for which the last code was requested. It's a secret.
     std::string phoneNumber;
     bool verifyNumberSended = false;
-    /// When another code may be asked for; 0 when one may be.
+    /// Time at which the user can request another code, in seconds of game time; 0 if that is possible now.
     double m_countdownEnd = 0;
     int m_countdownShown = 0;
-    /// When the tip about the code goes; 0 while there is none.
+    /// Time at which the tip "code sent" disappears, in seconds of game time; 0 if it isn't shown.
     double m_sentTipEnd = 0;
-    /// What the tip about wrong numbers was last decided by.
-    std::string m_judgedNumber;
-    /// Without it nobody is listened to.
-    std::shared_ptr<char> m_speaker;
+    /// The phone number that was in the field when the tip about wrong numbers was last updated.
+    std::string m_checkedNumber;
+    /// The callback for voice input runs only while this object exists. So setting this to null cancels voice
+    /// input.
+    std::shared_ptr<char> m_voiceInput;
 };
 
-/// The layout for phones and desktops, which have a keyboard.
+/// The login window for phones and desktops, which have a keyboard.
 class LoginMobilePC : public LoginWindow {
 public:
     void OnStarted() override { SetUp(); }

@@ -6,11 +6,11 @@
 
 namespace Telvo::VR::IME {
 
-/// The editing logic behind a VrInputField. Its two forms decide which part of a long text is shown, and how
-/// caret and selection lie over it.
+/// The editing logic of a VrInputField. Its two subclasses, for one line and for several lines, decide which
+/// part of a long text is visible, and where the caret and the selection are drawn.
 class AbstractInputField : public IVrInputField {
 public:
-    /// The headset's keyboard, from when it is created.
+    /// The headset's keyboard; null until it has been created.
     static engine::Ref<IKeyboard> Keyboard;
 
     AbstractInputField(engine::Ref<ICaret> caret, std::unique_ptr<IInputEventProcessor> processor,
@@ -26,13 +26,13 @@ public:
     IInputFieldController& InputFieldController() const { return _controller; }
     engine::Colour SelectionColor() const { return _selectionColor; }
     void SetSelectionColor(engine::Colour colour) { _selectionColor = colour; }
-    /// The caret's.
+    /// Returns the colour of the caret.
     engine::Colour DefaultColor() const { return _defaultColor; }
     void SetDefaultColor(engine::Colour colour) { _defaultColor = colour; }
     std::string TextValue() const override { return _inputEventProcessor->TextValue(); }
     void SetTextValue(const std::string& value) override;
     ICaret& Caret() const { return *_caret; }
-    /// Ends the one before.
+    /// Replaces the caret, and removes the old one from the screen.
     void SetCaret(engine::Ref<ICaret> caret);
 
     void DrawCaretOrSelection();
@@ -48,16 +48,18 @@ public:
 protected:
     virtual void DrawSelection(engine::Vector2 offset, engine::Colour colour) = 0;
     virtual void DrawCaret(engine::Vector2 offset, engine::Colour colour) = 0;
-    /// Moves the window no farther than the caret needs it, and gives what is seen through it.
+    /// Returns the visible part of the text. Scrolls only as far as necessary to show the caret.
     virtual std::string ProcessText() = 0;
 
-    /// Holds the index within the text.
+    /// Moves the caret. Limits `index` to the length of the text.
     void MoveCaret(int index, bool withSelection);
-    /// Where the caret, or the selection's other end, lies in the shown text.
+    /// The next two functions return the indexes of the caret and of the anchor, which is the fixed end of
+    /// the selection. Both count from the beginning of the visible text.
     int LocalCaret() const { return _caret->GetIndex() - _drawStart; }
     int LocalAnchor() const;
 
-    /// The window of the text that is shown; the end isn't part of it.
+    /// The visible part of the text: from `_drawStart` up to, but not including, `_drawEnd`. Both are indexes
+    /// in the whole text.
     int _drawStart = 0, _drawEnd = 0;
 
 private:

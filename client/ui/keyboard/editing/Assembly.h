@@ -2,7 +2,7 @@
 
 namespace Telvo::VR::IME {
 
-/// The component types of the text fields that the headset's keyboard writes into.
+/// Registers the component types of the text fields that the headset's keyboard writes into.
 void RegisterEditingTypes();
 
 }  // namespace Telvo::VR::IME

@@ -6,21 +6,22 @@
 #include <algorithm>
 
 #include "engine/base/Text.h"
-#include "engine/ui/CopyBuffer.h"
+#include "engine/ui/Clipboard.h"
 
 namespace Telvo::VR::IME {
 
-using engine::ui::CopyBuffer;
+using engine::ui::Clipboard;
 using engine::ui::KeyCode;
 
 namespace {
 
-/// Where the visible character before a place begins: emoji and accents are made of several.
+/// Returns the index at which the visible character before `index` begins. That character can consist of
+/// several code points, such as an emoji or a letter with an accent.
 int CharacterBefore(const std::u32string& text, int index) {
     UErrorCode status = U_ZERO_ERROR;
     static icu::BreakIterator* characters =
         icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), status);
-    // None reaches further back.
+    // Examine at most this many code points. Visible characters rarely have more, even emoji.
     constexpr int Longest = 32;
     const int from = std::max(index - Longest, 0);
     const auto units =
@@ -57,7 +58,7 @@ void BaseTextProcessor::Replace(int from, int to, const std::u32string& with) {
 }
 
 bool BaseTextProcessor::HandleInputChar(char32_t c, int caretIndex, int selectionIndex) {
-    if (Takes(c)) Replace(caretIndex, selectionIndex, std::u32string(1, c));
+    if (Accepts(c)) Replace(caretIndex, selectionIndex, std::u32string(1, c));
     return true;
 }
 
@@ -67,16 +68,16 @@ void BaseTextProcessor::ProcessShortcut(KeyCode key, int caretIndex, int selecti
     if (key == KeyCode::A) {
         SelectAll();
     } else if (key == KeyCode::V) {
-        std::u32string pasted = engine::ToCodePoints(engine::ReplaceAll(CopyBuffer::Get(), "\r\n", "\n"));
-        std::erase_if(pasted, [this](char32_t c) { return !Takes(c); });
+        std::u32string pasted = engine::ToCodePoints(engine::ReplaceAll(Clipboard::Get(), "\r\n", "\n"));
+        std::erase_if(pasted, [this](char32_t c) { return !Accepts(c); });
         if (!pasted.empty()) Replace(caretIndex, selectionIndex, pasted);
     } else if (count > 0) {
-        CopyBuffer::Set(engine::ToUtf8(_processedText.substr(begin, count)));
+        Clipboard::Set(engine::ToUtf8(_processedText.substr(begin, count)));
         if (key == KeyCode::X) Replace(caretIndex, selectionIndex, {});
     }
 }
 
-bool BaseTextProcessor::Collapse(int caretIndex, int selectionIndex, bool extends, bool toEnd) {
+bool BaseTextProcessor::CollapseSelection(int caretIndex, int selectionIndex, bool extends, bool toEnd) {
     if (extends || caretIndex == selectionIndex) return false;
     _caretNavigator->MoveCaretTo(
         toEnd ? std::max(caretIndex, selectionIndex) : std::min(caretIndex, selectionIndex), false);
@@ -88,7 +89,9 @@ bool BaseTextProcessor::ProcessEvent(const engine::ui::KeyEvent& keyEvent, int c
     using namespace engine::ui;
     const bool extends = keyEvent.modifiers & ShiftKey, selection = caretIndex != selectionIndex;
     const bool shortcut = (keyEvent.modifiers & ShortcutKey) && !(keyEvent.modifiers & (AltKey | ShiftKey));
-    const auto collapse = [&](bool toEnd) { return Collapse(caretIndex, selectionIndex, extends, toEnd); };
+    const auto collapse = [&](bool toEnd) {
+        return CollapseSelection(caretIndex, selectionIndex, extends, toEnd);
+    };
     switch (keyEvent.code) {
         case KeyCode::Backspace:
             if (selection || caretIndex > 0)
@@ -131,7 +134,7 @@ bool BaseTextProcessor::ProcessEvent(const engine::ui::KeyEvent& keyEvent, int c
         default:
             break;
     }
-    // A line break comes as a character; devices name it in three ways.
+    // Depending on the device, a line break arrives as character 3, '\r' or '\n'. Store all of them as '\n'.
     const char32_t c = keyEvent.character == 3 || keyEvent.character == U'\r' ? U'\n' : keyEvent.character;
     return c == 0 || HandleInputChar(c, caretIndex, selectionIndex);
 }

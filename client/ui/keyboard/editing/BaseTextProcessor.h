@@ -9,16 +9,17 @@ namespace Telvo::VR::IME {
 class IInputEventProcessor {
 public:
     virtual ~IInputEventProcessor() = default;
-    /// False when the key ends the input.
+    /// Handles a pressed key. Returns false if the key ends the input.
     virtual bool ProcessEvent(const engine::ui::KeyEvent& keyEvent, int caretIndex, int selectionIndex) = 0;
     virtual void SetTextValue(const std::string& value) = 0;
     virtual std::string TextValue() const = 0;
     virtual void SelectAll() = 0;
 };
 
-/// A field's whole text, and what keys do to it.
+/// Contains the text of a field, and changes it when keys are pressed.
 ///
-/// Whoever calls says where the caret and the selection's other end are; the selection is what lies between.
+/// Callers pass the two ends of the selection: `caretIndex` is the position of the caret, `selectionIndex`
+/// the other end. They're equal if nothing is selected.
 class BaseTextProcessor : public IInputEventProcessor {
 public:
     explicit BaseTextProcessor(std::unique_ptr<ICaretNavigator> navigator)
@@ -28,21 +29,23 @@ public:
     void SetTextValue(const std::string& value) override;
     std::string TextValue() const override;
     void SelectAll() override;
-    /// Puts a character at the text's end, and the caret behind `index`.
+    /// Appends a character to the text, then moves the caret to `index` + 1.
     void Append(char32_t c, int index);
 
 protected:
-    /// Whether the text may hold this character.
-    /// No control characters, whoever pastes them.
-    virtual bool Takes(char32_t c) const { return c >= U' ' ? c != 127 : c == U'\n' || c == U'\t'; }
+    /// Returns whether the text may contain this character. Rejects control characters, even in pasted texts,
+    /// but accepts line breaks and tabs.
+    virtual bool Accepts(char32_t c) const { return c >= U' ' ? c != 127 : c == U'\n' || c == U'\t'; }
 
 private:
     bool HandleInputChar(char32_t c, int caretIndex, int selectionIndex);
     void ProcessShortcut(engine::ui::KeyCode key, int caretIndex, int selectionIndex);
-    /// Puts the caret behind what was put in.
+    /// Replaces the text between two positions, and moves the caret to the end of the new text.
     void Replace(int from, int to, const std::u32string& with);
-    /// Goes to one end of a selection; false when there is none, or when it is to grow.
-    bool Collapse(int caretIndex, int selectionIndex, bool extends, bool toEnd);
+    /// Clears the selection and moves the caret to its end if `toEnd` is true, otherwise to its beginning. If
+    /// nothing is selected, or if the pressed key extends the selection (`extends`), does nothing and returns
+    /// false.
+    bool CollapseSelection(int caretIndex, int selectionIndex, bool extends, bool toEnd);
     int Length() const { return static_cast<int>(_processedText.size()); }
 
     std::u32string _processedText;
@@ -54,7 +57,7 @@ public:
     using BaseTextProcessor::BaseTextProcessor;
 
 protected:
-    bool Takes(char32_t c) const override { return c >= U' ' && c != 127; }
+    bool Accepts(char32_t c) const override { return c >= U' ' && c != 127; }
 };
 
 }  // namespace Telvo::VR::IME

@@ -13,12 +13,13 @@ public:
     virtual void MoveCaretTo(int index, bool withSelection) = 0;
     virtual void MoveLeft(bool withSelection) = 0;
     virtual void MoveRight(bool withSelection) = 0;
-    /// On the last line the caret stays, or goes to the text's end.
+    /// The next two functions move the caret one line down or up. If there is no such line, the caret stays
+    /// where it is. If the first argument is true, it moves to the end or the beginning of the text instead.
     virtual void MoveDown(bool goToLastChar, bool withSelection) = 0;
     virtual void MoveUp(bool goToFirstChar, bool withSelection) = 0;
 };
 
-/// Moves a caret about and keeps it within the field's text.
+/// Moves a caret, and keeps it within the text of its field.
 class CaretNavigator : public ICaretNavigator {
 public:
     CaretNavigator(engine::Ref<ICaret> caret, const ITextComponentWrapper& text, const IVrInputField& field)

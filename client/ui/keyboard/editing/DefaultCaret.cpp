@@ -29,7 +29,8 @@ void DefaultCaret::OnCreated() {
 }
 
 void DefaultCaret::OnStarted() {
-    // A copied field makes a caret of its own.
+    // A caret without a field was copied together with a text field. The new text field creates its own
+    // caret, so remove this one.
     if (!m_field) Owner().Destroy();
 }
 
@@ -52,7 +53,8 @@ void DefaultCaret::DeactivateCaret() {
 
 engine::Task<> DefaultCaret::Blink() {
     const engine::Clock& clock = engine::Application::Get().clock;
-    // Counts sixtieths of a second.
+    // `step`: time in the blinking cycle, in sixtieths of a second. It stands still while text is selected,
+    // because a selection doesn't blink.
     for (float step = 0;; step += HasSelection() ? 0 : clock.UnscaledFrameTime() * 60) {
         Show(HasSelection() || std::sin(step * 0.08f) < 0);
         co_await engine::NextFrame();

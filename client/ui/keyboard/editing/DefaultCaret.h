@@ -5,7 +5,7 @@
 
 namespace Telvo::VR::IME {
 
-/// A caret that blinks, beneath the text that it belongs to. Made by its field.
+/// A blinking caret, drawn behind the text. Created by its text field.
 class DefaultCaret : public engine::Component, public ICaret {
 public:
     IInputFieldController* InputFieldController() const override { return m_field.Get(); }

@@ -12,7 +12,8 @@ using engine::ui::TextLayout;
 
 namespace {
 
-/// By its index held within the layout; the end entry counts. None before anything was laid out.
+/// Returns the layout data of the character at `index`. A negative index means the first character, an index
+/// beyond the text means its end. Returns null if nothing has been laid out yet.
 const TextLayout::Character* CharacterAt(const TextLayout& layout, int index) {
     if (layout.Characters().empty()) return nullptr;
     return &layout.Characters()[static_cast<size_t>(std::clamp(index, 0, layout.CharacterCount()))];
@@ -23,13 +24,14 @@ const TextLayout::Line* LineAt(const TextLayout& layout, int line) {
     return line < count ? &layout.Lines()[static_cast<size_t>(std::max(line, 0))] : nullptr;
 }
 
-/// The last character of a line, or the text's end on the last one.
+/// Returns the index of the line's last character or, for the last line, the length of the text.
 int EndOf(const TextLayout& layout, int line) {
     const TextLayout::Line* next = LineAt(layout, std::max(line, 0) + 1);
     return next ? next->start - 1 : std::max(layout.CharacterCount(), 0);
 }
 
-/// -1 above the first line, the number of lines below the last one.
+/// Returns the index of the line at height `y`. For a point above the first line, returns -1. For a point
+/// below the last line, returns the number of lines.
 int LineUnder(const TextLayout& layout, float y) {
     float previousBottom = 0;
     int number = 0;
@@ -51,7 +53,7 @@ std::optional<Vector2> EditableText::MousePositionInTextRect(const engine::ui::P
 
 void EditableText::Populate(const std::string& text) {
     engine::ui::TextSettings settings = _textComponent->Settings(_textComponent->Rectangle().Size());
-    settings.keepOutside = true;
+    settings.keepOverflow = true;
     _rawTextGenerator.Populate(text, settings);
 }
 
@@ -77,13 +79,13 @@ float EditableText::CharWidth(int index) const {
     return character ? character->width : 0;
 }
 
-float EditableText::LeftOf(int index) const {
+float EditableText::LeftEdgeOf(int index) const {
     const TextLayout::Character* character = CharacterAt(_rawTextGenerator, index);
     return character ? character->x : 0;
 }
 
 Vector2 EditableText::CursorPositionAt(int relativeIndex) const {
-    const TextLayout::Character* character = CharacterAt(Displayed(), relativeIndex);
+    const TextLayout::Character* character = CharacterAt(DisplayedLayout(), relativeIndex);
     return character ? Vector2{character->x, character->y} : Vector2();
 }
 
@@ -99,7 +101,7 @@ Vector2 EditableText::CaretOffset() const {
 int EditableText::GetLineByCharIndex(int caretIndex) const { return _rawTextGenerator.LineOf(caretIndex); }
 
 int EditableText::RelativeIndexFromPosition(Vector2 position) const {
-    const TextLayout& layout = Displayed();
+    const TextLayout& layout = DisplayedLayout();
     const Vector2 point = position * _textComponent->PixelsPerUnit();
     const int line = LineUnder(layout, point.y);
     if (layout.Lines().empty() || line < 0) return 0;
@@ -118,7 +120,7 @@ int EditableText::LineDownIndex(bool goToLastChar, int index) const {
     if (line + 1 >= LineCount()) return goToLastChar ? _rawTextGenerator.CharacterCount() : index;
     const int end = LineEndIndex(line + 1);
     for (int i = LineStartIndex(line + 1); i < end; ++i) {
-        if (LeftOf(i) >= LeftOf(index)) return i;
+        if (LeftEdgeOf(i) >= LeftEdgeOf(index)) return i;
     }
     return end;
 }
@@ -128,7 +130,7 @@ int EditableText::LineUpIndex(bool goToFirstChar, int index) const {
     if (line <= 0) return goToFirstChar ? 0 : index;
     const int start = LineStartIndex(line - 1);
     for (int i = LineEndIndex(line - 1); i > start; --i) {
-        if (LeftOf(i) <= LeftOf(index)) return i;
+        if (LeftEdgeOf(i) <= LeftEdgeOf(index)) return i;
     }
     return start;
 }

@@ -5,7 +5,7 @@
 
 namespace Telvo::VR::IME {
 
-/// The text geometry of a field whose visible part a label shows.
+/// Lays out the text of a field, and shows the visible part of it in a label.
 class EditableText : public ITextComponentWrapper {
 public:
     explicit EditableText(engine::Ref<engine::ui::TextGraphic> textComponent)
@@ -14,7 +14,7 @@ public:
     std::optional<engine::Vector2> MousePositionInTextRect(
         const engine::ui::PointerData& eventData) const override;
     engine::Rectangle DisplayRect() const override { return _textComponent->Rectangle().Rect(); }
-    int DisplayedTextLength() const override { return Displayed().CharacterCount(); }
+    int DisplayedTextLength() const override { return DisplayedLayout().CharacterCount(); }
     int LineCount() const override { return static_cast<int>(_rawTextGenerator.Lines().size()); }
     float LineHeight(int line) const override;
     float LineTop(int line) const override;
@@ -31,9 +31,9 @@ public:
     int LineUpIndex(bool goToFirstChar, int index) const override;
 
 private:
-    const engine::ui::TextLayout& Displayed() const { return _textComponent->ShownLayout(); }
-    /// The left edge of a character in the full layout.
-    float LeftOf(int index) const;
+    const engine::ui::TextLayout& DisplayedLayout() const { return _textComponent->ShownLayout(); }
+    /// Returns the x coordinate of a character's left edge in the layout of the whole text.
+    float LeftEdgeOf(int index) const;
 
     engine::Ref<engine::ui::TextGraphic> _textComponent;
     engine::ui::TextLayout _rawTextGenerator;

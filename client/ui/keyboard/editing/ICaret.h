@@ -6,8 +6,9 @@ namespace Telvo::VR::IME {
 
 class IInputFieldController;
 
-/// The place in a text where the next character goes, and the end of the selection that stays put while the
-/// caret moves. Both count code points and are equal while nothing is selected.
+/// The caret of a text field, and the selection. GetIndex() is the position of the caret, where the next
+/// character is inserted. GetSelectionIndex() is the other end of the selection, which stays in place while
+/// the user extends the selection. Both count code points, and they're equal if nothing is selected.
 class ICaret {
 public:
     virtual ~ICaret() = default;
@@ -15,15 +16,16 @@ public:
     virtual void SetInputFieldController(IInputFieldController* field) = 0;
     virtual void ActivateCaret() = 0;
     virtual void DeactivateCaret() = 0;
-    /// Adds a rectangle to what `shapes` holds already, and shows all of it.
+    /// Adds a rectangle to `shapes`, and draws everything that `shapes` contains.
     virtual void Draw(const engine::Rectangle& place, engine::Colour colour,
                       engine::ui::VertexBuilder& shapes) = 0;
     virtual int GetIndex() const = 0;
     virtual int GetSelectionIndex() const = 0;
-    /// Takes it off the screen.
+    /// Removes the caret from the screen.
     virtual void DestroyCaret() = 0;
     virtual bool IsVisible() const = 0;
-    /// Without `withSelection` the selection's other end comes along.
+    /// Moves the caret. If `withSelection` is true, the selection grows or shrinks with it. Otherwise,
+    /// nothing is selected afterwards.
     virtual void MoveTo(int index, bool withSelection) = 0;
 };
 

@@ -4,16 +4,16 @@
 
 namespace Telvo::VR::IME {
 
-/// What the editing logic and the caret need of the component that they work for.
+/// Interface through which a text field's editing logic and its caret use the field's component.
 class IInputFieldController {
 public:
     virtual ~IInputFieldController() = default;
-    /// Caret and selection are drawn anew in this frame.
+    /// Makes the field draw its caret and selection again in this frame.
     virtual void MarkGeometryAsDirty() = 0;
     virtual void OnEndInput(const std::string& text) = 0;
-    /// Shows the part of the text that fits.
+    /// Shows `text`, the part of the whole text that fits into the field.
     virtual void UpdateDisplayText(const std::string& text) = 0;
-    /// Lays out the whole text.
+    /// Calculates the layout of the whole text.
     virtual void PopulateText(const std::string& text) = 0;
 };
 

@@ -11,7 +11,7 @@ BOOST_DESCRIBE_ENUM(SupportedInputMethod, ENGLISH, PINYIN, NONE)
 enum class FinishAction { Done = 0, Search = 1 };
 BOOST_DESCRIBE_ENUM(FinishAction, Done, Search)
 
-/// The headset's keyboard, as its keys and the text fields reach it.
+/// Interface through which keys and text fields use the headset's keyboard.
 class IKeyboard {
 public:
     virtual ~IKeyboard() = default;
@@ -21,9 +21,9 @@ public:
     virtual bool WasCanceled() const = 0;
     virtual void FinishInput(FinishAction action) = 0;
     virtual void ProcessKeyDown(engine::ui::KeyCode code, char32_t c, uint32_t modifiers) = 0;
-    /// Where keys go from now on. The field that had them is deactivated.
+    /// Sends all further keys to this field. Deactivates the field that received them before.
     virtual void SetInputField(IVrInputField* inputField) = 0;
-    /// None when there is none, or it was destroyed.
+    /// Returns the field that receives the keys. Null if there is none or it has been destroyed.
     virtual IVrInputField* GetInputField() const = 0;
     virtual bool IsCapsLock() const = 0;
     virtual void ClearInput() = 0;

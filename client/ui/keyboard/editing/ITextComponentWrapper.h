@@ -7,43 +7,45 @@
 
 namespace Telvo::VR::IME {
 
-/// Where the characters of a field stand.
+/// Measures the text of a text field: where its characters and lines are.
 ///
-/// There are two layouts: the full one of the whole text, and the displayed one of the part that the field
-/// shows. An index or a line belongs to one of them, as each function says.
+/// There are two layouts. The full layout contains the whole text, the displayed layout only the part that
+/// the field shows. Each index and each line refers to one of the two, as stated below.
 class ITextComponentWrapper {
 public:
     virtual ~ITextComponentWrapper() = default;
-    /// None when the pointer looks past the text's plane.
+    /// Returns the pointer's position on the plane of the text. Empty if the pointer doesn't hit that plane.
     virtual std::optional<engine::Vector2> MousePositionInTextRect(
         const engine::ui::PointerData& eventData) const = 0;
     virtual engine::Rectangle DisplayRect() const = 0;
     virtual int DisplayedTextLength() const = 0;
 
-    // --- Of the full layout
+    // --- Functions for the full layout
 
     virtual int LineCount() const = 0;
     virtual float LineHeight(int line) const = 0;
     virtual float LineTop(int line) const = 0;
-    /// The line's last character, or the text's end.
+    /// Returns the index of the line's last character or, for the last line, the length of the text.
     virtual int LineEndIndex(int line) const = 0;
     virtual int LineStartIndex(int line) const = 0;
     virtual void Populate(const std::string& text) = 0;
     virtual float CharWidth(int index) const = 0;
 
-    // --- Of the displayed layout
+    // --- Functions for the displayed layout
 
     virtual engine::Vector2 CursorPositionAt(int relativeIndex) const = 0;
-    /// By how much the drawn letters lie off their layout, so that they stand on whole pixels.
+    /// Returns the offset of the drawn letters from their positions in the layout. Letters are drawn with
+    /// this offset to align them with whole pixels.
     virtual engine::Vector2 CaretOffset() const = 0;
     virtual void UpdateDisplayText(const std::string& text) = 0;
 
-    /// Of the full layout.
+    /// Returns the line that contains a character. Both the index and the line refer to the full layout.
     virtual int GetLineByCharIndex(int caretIndex) const = 0;
-    /// Of the displayed layout.
+    /// Returns the index of the character at `position`. Both refer to the displayed layout.
     virtual int RelativeIndexFromPosition(engine::Vector2 position) const = 0;
-    /// One line down or up at the same distance from the edge. On the last or first line the index stays, or
-    /// goes to the text's end or beginning. Of the full layout.
+    /// The next two functions return the index of the character below or above the one at `index`. If there
+    /// is no line below or above, they return `index`. If the first argument is true, they return the end or
+    /// the beginning of the text instead. All indexes refer to the full layout.
     virtual int LineDownIndex(bool goToLastChar, int index) const = 0;
     virtual int LineUpIndex(bool goToFirstChar, int index) const = 0;
 };

@@ -6,22 +6,22 @@
 
 namespace Telvo::VR::IME {
 
-/// A text field as the headset's keyboard sees it.
+/// Interface through which the headset's keyboard uses a text field.
 class IVrInputField {
 public:
     virtual ~IVrInputField() = default;
     virtual std::string TextValue() const = 0;
-    /// Selects the whole text, so that the next character replaces it.
+    /// Sets the text and selects all of it, so that the next typed character replaces it.
     virtual void SetTextValue(const std::string& value) = 0;
-    /// The same as TextValue().
+    /// The next two functions do the same as TextValue() and SetTextValue().
     virtual std::string text() const = 0;
     virtual void SetText(const std::string& value) = 0;
-    /// A key that went down. Dropped while the field takes no input.
+    /// Handles a pressed key. Ignores it if the field isn't active.
     virtual void ProcessEvent(const engine::ui::KeyEvent& event) = 0;
     virtual void ActivateInputField() = 0;
     virtual void DeactivateInputField() = 0;
     virtual void FinishInput() = 0;
-    /// Lays the text out and shows the part of it that fits.
+    /// Calculates the layout of the text, and shows the part that fits into the field.
     virtual void UpdateText() = 0;
     virtual bool IsInteractive() const = 0;
 };

@@ -11,37 +11,38 @@ using engine::Vector2;
 
 namespace {
 
-/// Lines that fit exactly do so whatever the rounding.
+/// Added to the height of the field, so that rounding errors don't hide a line that just fits.
 constexpr float Tolerance = 0.01f;
 
 }  // namespace
 
-// --- The window
+// --- The visible part
 
-void MultiLineInputFieldImpl::EndWith(int line, const std::u32string& text) {
+void MultiLineInputFieldImpl::SetLastLine(int line, const std::u32string& text) {
     m_lastLine = line;
     _drawEnd = EditableText().LineEndIndex(line);
-    // A line feed at the end isn't shown, but the last character of a line that was broken for its width is.
+    // The line's last character is part of the visible text, unless it's a line feed.
     if (_drawEnd < static_cast<int>(text.size()) && text[static_cast<size_t>(_drawEnd)] != U'\n') ++_drawEnd;
 }
 
-bool MultiLineInputFieldImpl::CaretIsBelow(const std::u32string& text) const {
+bool MultiLineInputFieldImpl::IsCaretBelow(const std::u32string& text) const {
     const int caret = Caret().GetIndex();
     if (caret != _drawEnd || caret <= _drawStart) return caret > _drawEnd;
-    // Between two lines that were broken for their width it belongs to the lower one.
+    // The caret is exactly at the end of the visible text. If the line was wrapped there, without a line
+    // feed, the caret belongs to the next line, which isn't visible.
     return text[static_cast<size_t>(caret) - 1] != U'\n' &&
            EditableText().LineStartIndex(EditableText().GetLineByCharIndex(caret)) == caret;
 }
 
 void MultiLineInputFieldImpl::ShowDownTo(int line, const std::u32string& text) {
-    EndWith(line, text);
+    SetLastLine(line, text);
     const float height = EditableText().DisplayRect().height + Tolerance;
     const float bottom = EditableText().LineTop(line) - EditableText().LineHeight(line);
     while (line > 0 && EditableText().LineTop(line - 1) - bottom <= height) --line;
     _drawStart = EditableText().LineStartIndex(line);
 }
 
-void MultiLineInputFieldImpl::ShowFromStart(const std::u32string& text) {
+void MultiLineInputFieldImpl::KeepFirstLine(const std::u32string& text) {
     const int caret = Caret().GetIndex();
     int first = EditableText().GetLineByCharIndex(std::min(caret, _drawStart)), last = first;
     const float height = EditableText().DisplayRect().height + Tolerance, top = EditableText().LineTop(first);
@@ -50,7 +51,7 @@ void MultiLineInputFieldImpl::ShowFromStart(const std::u32string& text) {
         bottom = EditableText().LineTop(last + 1) - EditableText().LineHeight(last + 1);
         if (top - bottom > height) break;
     }
-    EndWith(last, text);
+    SetLastLine(last, text);
     while (first > 0 && EditableText().LineTop(first - 1) - bottom <= height) --first;
     _drawStart = EditableText().LineStartIndex(first);
 }
@@ -58,15 +59,15 @@ void MultiLineInputFieldImpl::ShowFromStart(const std::u32string& text) {
 std::string MultiLineInputFieldImpl::ProcessText() {
     const std::u32string text = engine::ToCodePoints(TextValue());
     const int caretLine = EditableText().GetLineByCharIndex(Caret().GetIndex());
-    if (!CaretIsBelow(text)) ShowFromStart(text);
-    // Also after a line break was typed in the last line that fits.
-    if (CaretIsBelow(text)) ShowDownTo(caretLine, text);
+    if (!IsCaretBelow(text)) KeepFirstLine(text);
+    // Check again: if the user has typed a line break in the last visible line, the caret is below it now.
+    if (IsCaretBelow(text)) ShowDownTo(caretLine, text);
     return engine::ToUtf8(
         text.substr(static_cast<size_t>(_drawStart), static_cast<size_t>(_drawEnd - _drawStart)));
 }
 
-// --- Caret and selection. Lines count in the whole text, and places on the screen come from the shown part,
-// which is broken at the same characters.
+// --- Caret and selection. Line numbers come from the layout of the whole text, positions on the screen from
+// the layout of its visible part. Both layouts break the lines at the same characters.
 
 int MultiLineInputFieldImpl::LineOf(int localIndex) const {
     return std::min(EditableText().GetLineByCharIndex(localIndex + _drawStart), m_lastLine);

@@ -6,7 +6,7 @@
 
 namespace Telvo::VR::IME {
 
-/// Many lines, of which a window of whole lines is shown.
+/// The editing logic of a field with several lines. Shows as many whole lines as fit into the field.
 class MultiLineInputFieldImpl : public AbstractInputField {
 public:
     using AbstractInputField::AbstractInputField;
@@ -20,14 +20,16 @@ protected:
     std::string ProcessText() override;
 
 private:
-    /// The caret's line becomes the last one in the window.
+    /// Scrolls so that `line` is the last visible one.
     void ShowDownTo(int line, const std::u32string& text);
-    /// The window begins where it did, or at the caret's line when that is above.
-    void ShowFromStart(const std::u32string& text);
-    /// Ends the window behind this line.
-    void EndWith(int line, const std::u32string& text);
-    bool CaretIsBelow(const std::u32string& text) const;
-    /// Of a place in the shown text.
+    /// Lets the visible text begin with the same line as before. If the caret is above that line, or if there
+    /// is room for more lines, begins with an earlier line.
+    void KeepFirstLine(const std::u32string& text);
+    /// Makes the visible part of the text end with this line.
+    void SetLastLine(int line, const std::u32string& text);
+    bool IsCaretBelow(const std::u32string& text) const;
+    /// Returns the line that contains the character at `localIndex`. The index counts from the beginning of
+    /// the visible text, the line from the beginning of the whole text.
     int LineOf(int localIndex) const;
     std::vector<engine::Rectangle> CalculateSelectionRects(engine::Vector2 offset) const;
 

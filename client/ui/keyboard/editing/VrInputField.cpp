@@ -8,12 +8,13 @@
 namespace Telvo::VR::IME {
 
 using engine::SceneObject;
-using engine::ui::CanvasRebuild;
+using engine::ui::RebuildQueue;
 using engine::ui::SelectionState;
 
 void VrInputField::initialize() {
     const bool multiLine = _lineType == LineType::MultiLine;
-    // Indexes count what was typed, and one line stays one.
+    // Switch off markup, so that indexes count the characters as typed. Only a field with several lines wraps
+    // its text.
     _textComponent->SetMarkup(false);
     _textComponent->SetWrap(multiLine);
     _editableText = std::make_unique<EditableText>(_textComponent);
@@ -84,7 +85,7 @@ void VrInputField::OnEnabled() {
 void VrInputField::OnDisabled() {
     DeactivateInputField();
     m_geometry.End();
-    CanvasRebuild::Unregister(*this);
+    RebuildQueue::Unregister(*this);
 }
 
 void VrInputField::OnDestroyed() {
@@ -124,12 +125,13 @@ void VrInputField::OnDrag(engine::ui::PointerData& data) {
 // --- Drawing
 
 void VrInputField::MarkGeometryAsDirty() {
-    if (ActiveAndEnabled()) CanvasRebuild::Register(this);
+    if (ActiveAndEnabled()) RebuildQueue::Register(this);
 }
 
 void VrInputField::Rebuild(engine::ui::RebuildStage stage) {
     if (stage != engine::ui::RebuildStage::LatePreRender || !_impl) return;
-    // A text may be set before a layout gives it room.
+    // If the layout has changed the size of the field since the last update, determine the visible part of
+    // the text again.
     if (m_size != _textComponent->Rectangle().Size()) UpdateText();
     _impl->DrawCaretOrSelection();
 }

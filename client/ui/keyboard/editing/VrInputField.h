@@ -7,11 +7,11 @@
 
 namespace Telvo::VR::IME {
 
-/// A text field that the headset's keyboard writes into. It takes no keys of the device.
+/// A text field for the headset's keyboard. It ignores hardware keys.
 ///
-/// A press makes it active: the keyboard comes up and sends its keys here, until another field takes it or
-/// the input ends. In a template it names a label for its text; the label's object has to be the first child
-/// of its parent, where the caret joins it.
+/// A press activates the field: the keyboard appears and sends its keys to the field, until another field is
+/// activated or the input ends. The template has to set the label that shows the text. The label's object
+/// must be the first child of its parent, because the caret copies position and size from that child.
 class VrInputField : public engine::ui::Selectable,
                      public engine::ui::ClickHandler,
                      public engine::ui::DragHandler,
@@ -23,7 +23,7 @@ public:
     enum class LineType { SingleLine = 0, MultiLine = 1 };
     using OnValueChangedEvent = engine::Event<std::string>;
 
-    /// The text was set by code, not typed.
+    /// Raised when the whole text is set or cleared, not when the user types.
     OnValueChangedEvent onValueChanged;
     engine::Event<std::string> onEndInput;
 
@@ -50,7 +50,7 @@ public:
     void OnPointerClick(engine::ui::PointerData& data) override;
     void OnPointerDown(engine::ui::PointerData& data) override;
     void OnDrag(engine::ui::PointerData& data) override;
-    /// Keys reach the field through ProcessEvent() only.
+    /// Does nothing, because keys reach the field only through ProcessEvent().
     void OnUpdateSelected(engine::ui::EventData&) override {}
     void Rebuild(engine::ui::RebuildStage stage) override;
 
@@ -62,7 +62,7 @@ protected:
 
 private:
     void initialize();
-    /// Made when it is needed first.
+    /// Returns the editing logic. Creates it on the first call.
     AbstractInputField& Logic();
     bool Accepts(const engine::ui::PointerData& data) const;
 
@@ -76,7 +76,8 @@ private:
     std::unique_ptr<AbstractInputField> _impl;
     engine::Ref<engine::SceneObject> m_caret;
     engine::Subscription m_geometry;
-    /// Of the text's rectangle, when the visible part was chosen.
+    /// Size of `_textComponent` when the text was last laid out. If it changes, the text must be laid out
+    /// again.
     engine::Vector2 m_size;
 };
 BOOST_DESCRIBE_ENUM(VrInputField::LineType, SingleLine, MultiLine)

@@ -4,7 +4,7 @@
 
 namespace Telvo::VR::IME {
 
-/// A field with a button that clears it, shown while there is something to clear.
+/// A text field with a button that clears it. The button is visible while the field contains text.
 class VrInputFieldCustom : public VrInputField {
 public:
     void OnCreated() override {

@@ -39,7 +39,8 @@ std::string VrInputFieldImpl::ProcessText() {
     } else {
         _drawStart = std::min(_drawStart, caret);
         FitFromStart(width, length);
-        // What was typed may be wider than what it pushed out of the window.
+        // If a typed character is so wide that the caret no longer fits into the field, let the visible text
+        // end at the caret.
         if (caret > _drawEnd) FitBeforeCaret(width);
     }
     return engine::ToUtf8(
@@ -60,7 +61,8 @@ void VrInputFieldImpl::DrawCaret(Vector2 offset, engine::Colour colour) {
 }
 
 int VrInputFieldImpl::IndexUnder(Vector2 pointer) const {
-    // There is one line only, however far above or below it the pointer is.
+    // Replace the pointer's height by that of the line's middle, because the pointer can be above or below
+    // the line.
     const float middle = EditableText().CursorPositionAt(0).y - EditableText().LineHeight(0) / 2;
     return EditableText().RelativeIndexFromPosition({pointer.x, middle}) + _drawStart;
 }

@@ -4,7 +4,7 @@
 
 namespace Telvo::VR::IME {
 
-/// One line, of which a window as wide as the field is shown.
+/// The editing logic of a field with a single line. Shows as much of the line as fits into the field.
 class VrInputFieldImpl : public AbstractInputField {
 public:
     using AbstractInputField::AbstractInputField;
@@ -18,7 +18,8 @@ protected:
     std::string ProcessText() override;
 
 private:
-    /// The widest window that ends at the caret, and the one that begins at _drawStart.
+    /// The next two functions determine the visible part of the text. FitBeforeCaret() shows as much as fits
+    /// before the caret, FitFromStart() as much as fits from `_drawStart` on.
     void FitBeforeCaret(float width);
     void FitFromStart(float width, int length);
     engine::Rectangle CalculateCaretDrawRect(engine::Vector2 offset) const;

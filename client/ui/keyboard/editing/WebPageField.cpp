@@ -15,7 +15,8 @@ void WebPageField::SetTextValue(const std::string& value) {
 }
 
 void WebPageField::ProcessEvent(const engine::ui::KeyEvent& event) {
-    // Other fields take a line break as a character. A page knows its key, which also sends a form.
+    // The keyboard types a line break as the character '\n'. Send the Return key to the page instead, because
+    // it can also submit a form.
     m_page->ProcessKey(event.character == U'\n' ? engine::ui::KeyEvent{KeyCode::Return} : event);
 }
 
@@ -29,7 +30,9 @@ void WebPageField::ActivateInputField() {
 void WebPageField::OnPointerDown(engine::ui::PointerData&) {
     const engine::Ref<IKeyboard> keyboard = AbstractInputField::Keyboard;
     if (!keyboard || keyboard->GetInputField() != this) return;
-    // Letters that wait for a word belong to the text that has the keys now.
+    // Set the keyboard's text field again. That makes the keyboard send pinyin letters that the user hasn't
+    // turned into words yet. They must arrive before the press moves the focus to another text field of the
+    // page.
     keyboard->SetInputField(nullptr);
     keyboard->SetInputField(this);
 }

@@ -5,17 +5,17 @@
 
 namespace Telvo::VR::IME {
 
-/// Lets the headset's keyboard write into the web page beside it. The keyboard comes up once a text field of
-/// the page has been pressed.
+/// Connects the headset's keyboard with the web page on the same object. The keyboard appears when the user
+/// has pressed a text field of the page.
 ///
-/// In a template it comes before the page, and so hears first of a press that takes the keys away from a
-/// text.
+/// In a template, this component must come before the WebPage, so that it handles presses first. That way, it
+/// can send unfinished input to the page before the press moves the focus to another text field.
 class WebPageField : public engine::Component,
                      public engine::ui::DownHandler,
                      public engine::ui::ClickHandler,
                      public IVrInputField {
 public:
-    /// The page keeps its text to itself.
+    /// Returns an empty text, because a page's text can't be read.
     std::string TextValue() const override { return ""; }
     std::string text() const override { return ""; }
     void SetTextValue(const std::string& value) override;
@@ -23,10 +23,10 @@ public:
     void ProcessEvent(const engine::ui::KeyEvent& event) override;
     void ActivateInputField() override;
     void DeactivateInputField() override { m_pressed = false; }
-    /// Sends nothing, for the page may sell something.
+    /// Does nothing: submitting the page's form could buy something.
     void FinishInput() override {}
     void UpdateText() override {}
-    bool IsInteractive() const override { return m_page && ActiveAndEnabled() && m_page->Editing(); }
+    bool IsInteractive() const override { return m_page && ActiveAndEnabled() && m_page->IsEditing(); }
 
     void OnCreated() override { m_page = GetComponent<engine::WebPage>(); }
     void OnPointerDown(engine::ui::PointerData&) override;
@@ -37,7 +37,7 @@ public:
 
 private:
     engine::Ref<engine::WebPage> m_page;
-    /// The page hasn't said yet whether that was a text field.
+    /// True from a press on the page until the page reports that one of its text fields has the focus.
     bool m_pressed = false;
 };
 

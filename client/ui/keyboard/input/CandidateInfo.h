@@ -6,21 +6,22 @@
 
 namespace Telvo::VR::IME {
 
-/// One word that the letters typed so far may stand for, or that may follow the last one. Never changed once
-/// built, so strip and pages share it.
+/// A word that the keyboard offers to the user: one that the typed letters can stand for, or one that may
+/// come next. Never changes, so several objects can share it.
 struct CandidateInfo {
     class Builder;
 
-    /// As it is typed into the text field when chosen.
+    /// The text that is typed into the text field when the user chooses the word.
     std::string Word;
-    /// The letters as the engine parts them ("ni'hao"), or empty.
+    /// The typed letters, divided into syllables by the pinyin engine ("ni'hao"). May be empty.
     std::string Pinyin;
-    /// Where it stands: the page and the place there, both from 0.
+    /// The page that contains the word, and the word's index on that page. Both start at 0.
     int32_t PageNumber = 0, IndexInPage = 0;
-    /// How many of the typed letters choosing it uses up.
+    /// Number of typed letters that the word replaces.
     int32_t MatchLength = 0;
 
-    /// No candidate. Compare the pointers, never the fields.
+    /// Functions return this pointer if there is no candidate. Compare with the pointer, never with its
+    /// fields.
     static const std::shared_ptr<const CandidateInfo> NONE;
 };
 

@@ -6,16 +6,18 @@
 
 namespace Telvo::VR::IME {
 
-/// Hands out the candidates of one conversion, one at a time.
+/// Returns the words that have been found for the typed letters, one at a time.
 class ICandidateSource {
 public:
     using PageList = std::vector<std::shared_ptr<const Page>>;
 
     virtual ~ICandidateSource() = default;
-    /// The next one, or NONE. `RequestMorePage` is asked behind the last page, when that one has a next.
+    /// Returns the next candidate, or CandidateInfo::NONE if there are no more. If the added pages are used
+    /// up, but the input method has more, calls `RequestMorePage` and returns its result.
     virtual std::shared_ptr<const CandidateInfo> GetNextCandidate(
         const std::function<std::shared_ptr<const CandidateInfo>()>& RequestMorePage) = 0;
-    /// False for Page::EMPTY. Every page but the last has to hold as many candidates as the first.
+    /// Adds a page. Returns false for Page::EMPTY. All pages except the last must have as many candidates as
+    /// the first.
     virtual bool AddPage(std::shared_ptr<const Page> page) = 0;
     virtual void Clear() = 0;
     virtual const PageList& GetPages() const = 0;
@@ -30,7 +32,7 @@ public:
     const PageList& GetPages() const override { return _pages; }
 
 private:
-    /// How many were handed out.
+    /// Number of candidates that GetNextCandidate() has returned.
     size_t _globalIndex = 0;
     PageList _pages;
 };

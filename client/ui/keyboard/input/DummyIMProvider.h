@@ -4,7 +4,7 @@
 
 namespace Telvo::VR::IME {
 
-/// Answers with fixed words, for trying the keyboard without an engine.
+/// Returns fixed words, to try out the keyboard without the pinyin engine.
 class DummyIMProvider : public IInputMethodProvider {
 public:
     static constexpr int32_t PAGE_SIZE = 48;

@@ -7,20 +7,22 @@
 
 namespace Telvo::VR::IME {
 
-/// An engine that finds words for letters, a page at a time.
+/// An input method engine. Finds words for typed letters, and returns them page by page.
 class IInputMethodProvider {
 public:
     virtual ~IInputMethodProvider() = default;
-    /// Calls one of the two when the engine has started or failed. Its tasks run on `monoObject`.
+    /// Starts the input method engine, then calls `OnSuccess` or `OnFail`. The start-up tasks run on the
+    /// component `monoObject`.
     virtual void Initialize(std::function<void()> OnSuccess, std::function<void()> OnFail,
                             engine::Component& monoObject) = 0;
     virtual void ShutDown() = 0;
-    /// The first page for these letters.
+    /// Returns the first page of words for the letters in `input`.
     virtual std::shared_ptr<const Page> Convert(const std::string& input) = 0;
-    /// What to show after the candidate at this place was chosen and `compositionString` was left.
+    /// Returns the first page to show after the user has chosen a candidate. If letters are left in
+    /// `compositionString`, the page has words for them, otherwise words that may come next.
     virtual std::shared_ptr<const Page> HandleSelection(const std::string& compositionString,
                                                         int32_t pageNumber, int32_t selectedIndexInPage) = 0;
-    /// The next page of the latest result, or Page::EMPTY.
+    /// Returns the next page of the latest result; Page::EMPTY if there is none.
     virtual std::shared_ptr<const Page> PageDown() = 0;
 };
 

@@ -16,7 +16,8 @@ void InputMethod::OnCreated() {
 }
 
 void InputMethod::InitSuccess() {
-    // Two may have started at the same time.
+    // Another InputMethod may have been created at the same time, and its pinyin engine may have started
+    // first.
     if (_instance)
         Refuse();
     else
@@ -31,36 +32,36 @@ void InputMethod::Refuse() {
 }
 
 void InputMethod::OnDestroyed() {
-    // The engine has one session, which belongs to this one only.
+    // The pinyin engine has only one session, which belongs to `_instance`. Other components must not end it.
     if (_instance != this) return;
     Impl->ShutDown();
     _instance = nullptr;
 }
 
-InputMethodImpl* InputMethod::Ready() {
+InputMethodImpl* InputMethod::ActiveLogic() {
     if (_instance) return _instance->Impl.get();
     engine::LogError("InputMethod has not been initialized successfully.");
     return nullptr;
 }
 
 bool InputMethod::HandleInput(const std::string& input) {
-    InputMethodImpl* logic = Ready();
+    InputMethodImpl* logic = ActiveLogic();
     return logic && logic->HandleInput(input);
 }
 
 bool InputMethod::HandleSelection(const std::string& compositionString, int32_t pageNumber,
                                   int32_t indexInPage) {
-    InputMethodImpl* logic = Ready();
+    InputMethodImpl* logic = ActiveLogic();
     return logic && logic->HandleSelection(compositionString, pageNumber, indexInPage);
 }
 
 std::shared_ptr<const CandidateInfo> InputMethod::GetCandidate() {
-    InputMethodImpl* logic = Ready();
+    InputMethodImpl* logic = ActiveLogic();
     return logic ? logic->GetCandidate() : CandidateInfo::NONE;
 }
 
 std::string InputMethod::GetPinyinSep(int32_t page, int32_t index) {
-    const InputMethodImpl* logic = Ready();
+    const InputMethodImpl* logic = ActiveLogic();
     return logic ? logic->GetPinyinSep(page, index) : "";
 }
 

@@ -9,40 +9,41 @@ namespace Telvo::VR::IME {
 
 class InputMethodImpl;
 
-/// Whom the input method's logic reports to.
+/// Receives the result of starting the input method's engine. Implemented by InputMethod.
 class IInputMethodView {
 public:
     virtual ~IInputMethodView() = default;
-    /// What the engine's start-up runs on.
+    /// Returns the component on which the input method's engine runs its start-up tasks.
     virtual engine::Component& GetMonoContext() = 0;
     virtual void InitFail() = 0;
     virtual void InitSuccess() = 0;
 };
 
-/// Turns typed letters into Chinese words. One component in the scene serves everybody:
+/// Turns typed letters into Chinese words. All callers share the one component in the scene:
 ///
 ///     if (InputMethod::HandleInput("nihao")) word = InputMethod::GetCandidate()->Word;    // 你好
 ///
-/// The engine starts over several frames. Until then, and for ever when it fails, the calls below log an
-/// error and answer false, CandidateInfo::NONE or the empty text.
+/// The pinyin engine needs several frames to start. Until it has started, or if that fails, the functions
+/// below log an error and return false, CandidateInfo::NONE or an empty text.
 class InputMethod : public engine::Component, public IInputMethodView {
 public:
-    /// The most letters that a keyboard collects.
+    /// Maximum number of letters that a keyboard collects.
     static constexpr int32_t MAX_INPUT_LENGTH = 20;
 
     InputMethod();
     ~InputMethod() override;
 
-    /// Whether the calls below work.
+    /// Returns whether the pinyin engine has started, so that the functions below work.
     static bool IsReady() { return static_cast<bool>(_instance); }
 
-    /// Converts these letters. True when there is a page, even one without words.
+    /// Finds words for these letters. Returns true if there is a result, even if it contains no words.
     static bool HandleInput(const std::string& input);
-    /// After the candidate at this place was chosen and `compositionString` was left: converts the rest, or
-    /// finds words that may follow.
+    /// Call this after the user has chosen a candidate, with its page and its index on that page. Finds words
+    /// for the letters that are left in `compositionString` or, if there are none, words that may come next.
     static bool HandleSelection(const std::string& compositionString, int32_t pageNumber,
                                 int32_t indexInPage);
-    /// The next candidate, from the first one after each of the calls above.
+    /// Returns the next candidate, or CandidateInfo::NONE. Begins with the first one again after each call of
+    /// HandleInput() and HandleSelection().
     static std::shared_ptr<const CandidateInfo> GetCandidate();
     static std::string GetPinyinSep(int32_t page, int32_t index);
 
@@ -57,10 +58,11 @@ public:
 
 private:
     void Refuse();
-    /// None, with a log line, before the engine has started.
-    static InputMethodImpl* Ready();
+    /// Returns the logic of the InputMethod whose pinyin engine has started. If there is none, logs an error
+    /// and returns null.
+    static InputMethodImpl* ActiveLogic();
 
-    /// The one whose engine has started.
+    /// The InputMethod whose pinyin engine has started; null until then.
     inline static engine::Ref<InputMethod> _instance;
     std::unique_ptr<InputMethodImpl> Impl;
 };

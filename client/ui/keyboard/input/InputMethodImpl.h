@@ -6,7 +6,8 @@
 
 namespace Telvo::VR::IME {
 
-/// The input method behind its component: an engine, and the pages that it has given so far.
+/// The logic of InputMethod. Contains the pinyin engine, and the pages of words that the engine has returned
+/// so far.
 class InputMethodImpl {
 public:
     struct IMComponentFactory {
@@ -14,7 +15,7 @@ public:
         static std::unique_ptr<ICandidateSource> CreateCandidateSource();
     };
 
-    /// Starts the engine and tells the view how that went.
+    /// Starts the pinyin engine, then tells `view` whether that has succeeded.
     explicit InputMethodImpl(IInputMethodView& view);
 
     bool HandleInput(const std::string& input);

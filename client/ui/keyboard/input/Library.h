@@ -5,7 +5,7 @@
 
 namespace Telvo::VR::IME {
 
-/// The functions of the pinyin engine. Tests put functions of their own in their place.
+/// The functions of the native library that contains the pinyin engine. Tests can replace each of them.
 struct Library {
     template <typename Signature>
     using Function = Zuzi::QEL::Frame::Common::NativeFunction<Signature>;

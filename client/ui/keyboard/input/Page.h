@@ -6,19 +6,20 @@
 
 namespace Telvo::VR::IME {
 
-/// One page of candidates. Never changed once built.
+/// A page of words that the user can choose from. Never changes.
 struct Page {
     class Builder;
     using CandidateList = std::vector<std::shared_ptr<const CandidateInfo>>;
 
     int32_t PageSize = 0;
     bool HasNextPage = false, HasPrevPage = false;
-    /// The letters that a conversion made it of; else empty.
+    /// The typed letters that the words stand for. Only set on the first page of a result, empty on all
+    /// others.
     std::string Input;
     int32_t PageNumber = 0;
     CandidateList Candidates;
 
-    /// No page. Compare the pointers, never the fields.
+    /// Functions return this pointer if there is no page. Compare with the pointer, never with its fields.
     static const std::shared_ptr<const Page> EMPTY;
 };
 

@@ -28,7 +28,7 @@ int32_t ReadNumber(const JsonData& result, std::string_view key) {
     const JsonData* value = result.GetValue(key);
     if (!value) return 0;
     if (value->IsString()) return engine::ParseInteger<int32_t>(value->AsText()).value_or(0);
-    // Nobody has more than this many words.
+    // Limit the number, so that it fits into an int32_t. There are never this many words.
     return value->IsNumber() ? static_cast<int32_t>(std::clamp(value->AsDouble(), 0.0, 1e6)) : 0;
 }
 
@@ -68,7 +68,8 @@ engine::Task<> PinyinIMProvider::CopyDictionary(std::string folder) {
         const std::string& file = request->Answer().body;
         const bool exists = engine::files::Exists(copy);
         if (request->Answer().Succeeded()) {
-            // A full disk doesn't take away what is there already.
+            // Write the file only if it has changed. That way, an existing copy can be used even if the disk
+            // is full.
             if (!exists || engine::files::Read(copy) != file) engine::files::Write(copy, file);
         } else if (exists) {
             engine::LogWarning("[PinyinIMProvider] {0} can't be read, the copy of an earlier start stays",
@@ -95,7 +96,7 @@ std::shared_ptr<const Page> PinyinIMProvider::Convert(const std::string& input) 
     ForgetResult();
     Library::cmd_click_clear();
     Library::cmd_change_mode("py26");
-    // The engine gets all letters each time, never one more.
+    // Pass all letters, not only the new ones: cmd_click_clear() has removed the earlier letters.
     Library::cmd_click_codes(input.c_str());
     Library::cmd_click_more();
     const Summary summary = ReadResult();
@@ -165,7 +166,7 @@ PinyinIMProvider::Summary PinyinIMProvider::ReadResult() {
         const JsonData* list = result.GetValue("cands");
         if (list && list->IsArray()) cands = *list;
     } catch (const engine::JsonError&) {
-        // The error's own text would quote what was typed.
+        // Don't log the text of the error, since it would contain what the user has typed.
         engine::LogError("[PinyinIMProvider] The engine's result isn't a JSON object");
     }
     engine::LogInfo("[PinyinIMProvider] input:*** count:{0} result:***", summary.count);
@@ -184,7 +185,7 @@ Page::CandidateList PinyinIMProvider::ReadCandidates(int32_t count, const std::s
         const size_t place = current_page * PAGE_SIZE + i;
         CandidateInfo::Builder candidate;
         candidate.Pinyin(pinyin).PageNumber(current_page).IndexInPage(i);
-        // The engine may count more words than it lists.
+        // The pinyin engine may count more words than it lists. Leave the text of the missing ones empty.
         if (place < words.size()) candidate.Word(words[place].ToString()).MatchLength(matchLength);
         candidates.push_back(candidate.Build());
     }

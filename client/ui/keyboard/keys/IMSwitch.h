@@ -5,12 +5,12 @@
 
 namespace Telvo::VR::IME::Keyboard {
 
-/// Changes between Chinese and English, and says which one is typed now.
+/// The key that switches between Chinese and English. Its label shows the current language.
 class IMSwitch : public SimpleKey, public IIMSwitchListener {
 public:
     static constexpr const char* CH_LABEL = "中/En";
     static constexpr const char* EN_LABEL = "En/中";
-    /// How far the colour goes out while the key may not be pressed.
+    /// By how much the colour of a disabled key fades: 0.3 leaves 70 % of it.
     static constexpr float DISABLE_STATE_ALPHA = 0.3f;
 
     void DisableKey() { SetUsable(false); }

@@ -4,12 +4,12 @@
 #include "client/ui/keyboard/keys/SimpleKey.h"
 #include "engine/ui/widgets/Toggle.h"
 
-// What decides which keys can be seen: letters; or numbers and, below them, the symbols of the language
-// typed, of which there are two sets.
+// Components that decide which keys are visible: either the letters, or the numbers with symbols below them.
+// Each language has two sets of symbols, usual and rare ones.
 
 namespace Telvo::VR::IME::Keyboard {
 
-/// Changes between letters and numbers.
+/// The key that switches between letters and numbers.
 class NumSwitch : public SimpleKey {
 public:
     static constexpr const char* NUM_LABEL = "123";
@@ -28,7 +28,7 @@ private:
     engine::Ref<engine::SceneObject> _numKeys, _qwertyKeyboard, _EnSymbols, _ChSymbols;
 };
 
-/// Changes between the usual and the rare symbols of a language.
+/// The key that switches between the usual and the rare symbols of a language.
 class SymbolSwitch : public SimpleKey {
 public:
     static constexpr const char* NUM_LABEL = "123";
@@ -44,11 +44,12 @@ private:
     void Show(bool extra);
 
     engine::Ref<engine::ui::Toggle> _toggle;
-    /// The rare symbols also take the numbers' place.
+    /// `_extraSymbols` contains the rare symbols. While they're visible, `_numKeys` and `_defaultSymbols` are
+    /// hidden.
     engine::Ref<engine::SceneObject> _numKeys, _defaultSymbols, _extraSymbols;
 };
 
-/// Goes back to the letters when the language changes.
+/// Switches the keyboard back to the letters when the user changes the language.
 class KeyboardViewManager : public engine::Component, public IIMSwitchListener {
 public:
     bool IsQwertyMode() const { return _qwertyKeys && _qwertyKeys->Active(); }

@@ -14,7 +14,7 @@ void AlphaKey::OnCreated() {
 
 void AlphaKey::OnCapsLock(bool on) {
     if (!_text) return;
-    // The same letters on every device, whatever its language.
+    // Use the root locale, so that the keys show the same letters on every device, whatever its language.
     const icu::Locale& anywhere = icu::Locale::getRoot();
     icu::UnicodeString label = icu::UnicodeString::fromUTF8(_text->Text());
     std::string changed;
@@ -43,7 +43,8 @@ void ChSeperator::OnIMSwitch(SupportedInputMethod method) {
 }
 
 engine::ui::KeyCode ReturnKey::GetKeyCode() const {
-    // Fields take a line break as a character only; the key itself means nothing to them.
+    // Text fields ignore key events with the key code Return, so send only the character '\n'. But while the
+    // user is composing a Chinese word, the pinyin keyboard needs the key code.
     const bool composing = VRKeyboard::Instance && VRKeyboard::Instance->IsComposing();
     return composing ? engine::ui::KeyCode::Return : engine::ui::KeyCode::None;
 }

@@ -3,11 +3,12 @@
 #include "client/ui/keyboard/KeyboardEventListeners.h"
 #include "client/ui/keyboard/keys/SimpleKey.h"
 
-// The keys that only say what they send. Those that change other keys have files of their own.
+// Keys that only send input. The keys that change the language, or which keys are visible, are in IMSwitch.h
+// and KeySets.h.
 
 namespace Telvo::VR::IME::Keyboard {
 
-/// A letter, as its label shows it.
+/// A letter key. Types the letter on its label.
 class AlphaKey : public SimpleKey, public ICapsLockListener {
 public:
     char32_t GetChar() const override { return FirstLetter(); }
@@ -17,7 +18,8 @@ public:
     BOOST_DESCRIBE_CLASS(AlphaKey, (SimpleKey), (), (), ())
 };
 
-/// The label's first character, or its own where there is no label.
+/// A key that types the first character of its label. If there is no label, it types the character that the
+/// template has set.
 class SymbolKey : public SimpleKey {
 public:
     char32_t GetChar() const override {
@@ -42,7 +44,7 @@ public:
     BOOST_DESCRIBE_CLASS(BackSpace, (SimpleKey), (), (), ())
 };
 
-/// Lights up while capitals are typed.
+/// The caps lock key. Highlighted while caps lock is on.
 class CapsLock : public SimpleKey, public ICapsLockListener {
 public:
     engine::ui::KeyCode GetKeyCode() const override { return engine::ui::KeyCode::CapsLock; }
@@ -58,7 +60,7 @@ private:
     bool m_on = false;
 };
 
-/// A mark that only Chinese texts need: hidden while English is typed.
+/// A key for a Chinese punctuation mark. Hidden while the user types English.
 class ChSeperator : public SimpleKey, public IIMSwitchListener {
 public:
     void OnIMSwitch(SupportedInputMethod method) override;
@@ -67,7 +69,8 @@ public:
     BOOST_DESCRIBE_CLASS(ChSeperator, (SimpleKey), (), (), ())
 };
 
-/// Begins a new line. While letters wait for a word, it types them instead.
+/// The key for a new line. While the user is composing a Chinese word, it sends the typed letters to the text
+/// field as they are, instead of a new line.
 class ReturnKey : public SimpleKey {
 public:
     engine::ui::KeyCode GetKeyCode() const override;
@@ -76,7 +79,7 @@ public:
     BOOST_DESCRIBE_CLASS(ReturnKey, (SimpleKey), (), (), ())
 };
 
-/// A letter held together with the key for shortcuts: copies, pastes and the like.
+/// A key for a shortcut such as copy or paste. Sends a letter together with the modifier key for shortcuts.
 class EditKey : public SimpleKey {
 public:
     engine::ui::KeyCode GetKeyCode() const override { return engine::ui::KeyCode(SimpleKey::GetChar()); }
@@ -86,7 +89,7 @@ public:
     BOOST_DESCRIBE_CLASS(EditKey, (SimpleKey), (), (), ())
 };
 
-/// Ends the input.
+/// The key that ends the input.
 class Done : public SimpleKey {
 public:
     BOOST_DESCRIBE_CLASS(Done, (SimpleKey), (), (), (_action))
@@ -98,7 +101,7 @@ private:
     FinishAction _action = FinishAction::Done;
 };
 
-/// Types its whole label.
+/// A key that types the whole text of its label, such as ":-)".
 class SmileFace : public SimpleKey {
 public:
     BOOST_DESCRIBE_CLASS(SmileFace, (SimpleKey), (), (), ())

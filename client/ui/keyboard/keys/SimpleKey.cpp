@@ -6,7 +6,7 @@
 namespace Telvo::VR::IME::Keyboard {
 namespace {
 
-char32_t First(const std::string& text) {
+char32_t FirstCharacter(const std::string& text) {
     const std::u32string characters = engine::ToCodePoints(text);
     return characters.empty() ? 0 : characters[0];
 }
@@ -17,9 +17,9 @@ void SimpleKey::OnCreated() {
     if (!_text) _text = Owner().GetComponentBelow<engine::ui::TextGraphic>(true);
 }
 
-char32_t SimpleKey::GetChar() const { return First(_char); }
+char32_t SimpleKey::GetChar() const { return FirstCharacter(_char); }
 
-char32_t SimpleKey::FirstLetter() const { return _text ? First(_text->Text()) : 0; }
+char32_t SimpleKey::FirstLetter() const { return _text ? FirstCharacter(_text->Text()) : 0; }
 
 uint32_t SimpleKey::GetModifiers() const {
     return Keyboard && Keyboard->IsCapsLock() ? engine::ui::CapsLockOn : engine::ui::NoModifier;

@@ -6,30 +6,32 @@
 
 namespace Telvo::VR::IME::Keyboard {
 
-/// 8-bit channels.
+/// Default colours of a key: while a pointer is over it, and otherwise.
 constexpr engine::Colour HighlightedColor{48 / 255.f, 254 / 255.f, 242 / 255.f, 1};
 constexpr engine::Colour NormalColor{182 / 255.f, 220 / 255.f, 241 / 255.f, 1};
 
-/// What a key sends.
+/// The input that a key sends: a key code, a character and modifiers.
 class IKey {
 public:
     virtual ~IKey() = default;
     virtual engine::ui::KeyCode GetKeyCode() const = 0;
-    /// 0 when it types nothing.
+    /// Returns the character that the key types; 0 if it types none.
     virtual char32_t GetChar() const = 0;
     virtual uint32_t GetModifiers() const = 0;
 };
 
-/// A key of the headset's keyboard: lights up under a pointer, and a click sends its key.
+/// A key of the headset's keyboard. It's highlighted while a pointer is over it. A click sends its key code,
+/// character and modifiers to the keyboard.
 ///
-/// A button or toggle beside it shows the press; while that may not act, the key doesn't either.
+/// A button or toggle on the same object can show that the key is pressed. While that control is disabled or
+/// not interactable, the key ignores clicks.
 class SimpleKey : public engine::Component,
                   public IKey,
                   public engine::ui::EnterHandler,
                   public engine::ui::ExitHandler,
                   public engine::ui::ClickHandler {
 public:
-    /// The keyboard that all keys talk to.
+    /// The keyboard that all keys send their input to.
     static inline engine::Ref<IKeyboard> Keyboard;
 
     engine::ui::KeyCode GetKeyCode() const override { return _keyCode; }
@@ -40,7 +42,7 @@ public:
     void OnPointerExit(engine::ui::PointerData& data) override;
     void OnPointerClick(engine::ui::PointerData& data) override;
 
-    // A subclass that overrides one of these calls it.
+    // A subclass that overrides one of the next two functions has to call the base version.
     void OnCreated() override;
     void OnEnabled() override { ShowColour(RestColour()); }
 
@@ -49,19 +51,19 @@ public:
 
 protected:
     virtual void Click();
-    /// While no pointer is over it.
+    /// Returns the key's colour while no pointer is over it.
     virtual engine::Colour RestColour() const { return _normalColor; }
     void ShowColour(engine::Colour colour);
-    /// Of the label; 0 without one.
+    /// Returns the first character of the label; 0 if there is none.
     char32_t FirstLetter() const;
     static SupportedInputMethod CurrentMethod();
 
     engine::ui::KeyCode _keyCode = engine::ui::KeyCode::None;
-    /// One character or none.
+    /// The character that the key types. Empty if it types none.
     std::string _char;
     engine::Ref<engine::ui::TextGraphic> _text;
     engine::Ref<engine::ui::Graphic> _icon;
-    engine::ui::Paint _highlightedColor{HighlightedColor}, _normalColor{NormalColor};
+    engine::ui::ThemeColour _highlightedColor{HighlightedColor}, _normalColor{NormalColor};
 };
 
 }  // namespace Telvo::VR::IME::Keyboard

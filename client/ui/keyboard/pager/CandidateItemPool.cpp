@@ -7,7 +7,8 @@ namespace Telvo::VR::IME::Keyboard {
 using engine::SceneObject;
 
 SceneObject* CandidateItemPool::GetPooledObject(SceneObject& parent) {
-    // A free cell lies in the scene and may have gone with it.
+    // Remove destroyed cells from the pool. Free cells are root objects of a scene, so they're destroyed when
+    // the scene is closed.
     std::erase_if(pool, [](const Cell& cell) { return !cell.object; });
     const auto free = std::ranges::find(pool, false, &Cell::inUse);
     if (free == pool.end()) {

@@ -6,21 +6,22 @@
 
 namespace Telvo::VR::IME::Keyboard {
 
-/// The strip's cells, made when needed and used again for other words.
+/// A pool of the cells that show words in the candidate strip.
 class CandidateItemPool {
 public:
     explicit CandidateItemPool(engine::SceneObject* pooledItem) : pooledItem(pooledItem) {}
 
-    /// A free cell or a new one, active and in its place under `parent`.
+    /// Returns an active cell below `parent`. Creates a new one if none is free.
     engine::SceneObject* GetPooledObject(engine::SceneObject& parent);
     void RecycleObject(engine::SceneObject& cell);
-    /// Ends every cell, also those in use.
+    /// Destroys all cells, including those in use.
     void Clear();
 
 private:
     struct Cell {
         engine::Ref<engine::SceneObject> object;
-        /// Kept apart from the object's own state: under a hidden canvas no cell is active.
+        /// Whether the cell is in use. The state of its object doesn't tell that: while the canvas is hidden,
+        /// the objects of used cells are inactive, too.
         bool inUse;
     };
 

@@ -36,7 +36,8 @@ void CandidatePager::OnDestroyed() {
     for (const auto& button : {m_PageUpButton, m_PageDownButton, m_ExpandButton, m_FoldButton}) {
         if (button) button->onClick.Clear();
     }
-    // Free cells lie outside of it and would stay.
+    // Destroy the free cells, too. They aren't children of this object, so they wouldn't be destroyed with
+    // it.
     m_CandidateItemPool->Clear();
 }
 
@@ -56,7 +57,8 @@ void CandidatePager::UpdateWords() {
 
 void CandidatePager::UpdateDisplayPinyin(const std::string& text) {
     m_InputPinyinText->SetText(text);
-    // Words that only follow the last one have none.
+    // Hide the background if there is no pinyin. That's the case for words that are suggested as the next
+    // word.
     if (m_PinyinGround) m_PinyinGround->SetActive(!text.empty());
 }
 
@@ -71,7 +73,7 @@ void CandidatePager::PopulateFirstPage() {
     m_ExpandButton->SetInteractable(true);
     m_HasMoreCandidates = true;
     PopulatePage();
-    // The next page is there before anybody turns to it.
+    // Create the next page before the user turns to it.
     if (m_HasMoreCandidates) PopulatePage();
     UpdatePageButtons();
 }
@@ -97,7 +99,7 @@ void CandidatePager::PopulatePage() {
         line->SetActive(true);
         if (!PopulateLine(*line)) {
             line->Destroy();
-            // The page before was the last one.
+            // The new page is empty, so the previous one is the last.
             if (row == 0) m_TotalPage = std::max(m_TotalPage - 1, 0);
             break;
         }
@@ -115,7 +117,7 @@ bool CandidatePager::PopulateLine(SceneObject& line) {
         return true;
     };
     while (remaining > 0) {
-        // Those that waited come before any newer one.
+        // First place the words that didn't fit into an earlier line.
         std::erase_if(m_CandidateBindingQueue,
                       [&](const CandidateItem& item) { return remaining > 0 && place(item); });
         if (remaining <= 0) break;

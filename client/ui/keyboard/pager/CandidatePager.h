@@ -10,11 +10,12 @@
 
 namespace Telvo::VR::IME::Keyboard {
 
-/// The strip above the keyboard: the pinyin being typed, and below it the words for it, in lines whose cells
-/// are as wide as their words need.
+/// The candidate strip above the keyboard. Shows the pinyin that is being typed, and below it lines with
+/// words to choose from. Longer words get wider cells.
 ///
-/// Folded it shows one line, expanded all lines of a page; two buttons then turn the pages sideways. It takes
-/// words from the input method as lines need them, at most one page ahead.
+/// While folded, the strip shows one line. While expanded, it shows all lines of a page, and has buttons for
+/// the previous and the next page. It gets words from the input method only as they're needed, at most one
+/// page ahead.
 class CandidatePager : public engine::Component, public ICandidatePager {
 public:
     const CandidateHandler& OnCandidateClickDelegate() const override { return m_onCandidateClick; }
@@ -37,9 +38,9 @@ public:
                           m_PinyinGround, m_LineWidth, m_ItemMinWidth, m_RowCount))
 
 private:
-    /// Characters that fit a cell of the smallest width.
+    /// Number of characters that fit into a cell of the smallest width.
     static constexpr int32_t UNIT_WORD_LENGTH = 3;
-    // Seconds.
+    // Duration of expanding and folding the strip, and of turning a page, in seconds.
     static constexpr float ANIMATION_DURATION = 0.2f, PAGING_DURATION = 0.7f;
     static constexpr size_t CANDIDATE_QUEUE_SIZE = 5;
 
@@ -48,12 +49,13 @@ private:
         float ItemWidth = 0;
     };
 
-    /// Once, when it's first needed: words may come before the first frame.
+    /// Sets up the strip. Further calls do nothing. UpdateWords() calls this, too, since words may arrive
+    /// before OnStarted().
     void Prepare();
 
     void PopulateFirstPage();
     void PopulatePage();
-    /// False when nothing was left for it.
+    /// Fills `line` with words to choose from. Returns false if there are no more words.
     bool PopulateLine(engine::SceneObject& line);
     void ClearContent();
     float CalculateItemWidth(const std::string& word) const;
@@ -62,7 +64,7 @@ private:
     void HandlePageDown();
     void HandlePageUp();
     void UpdatePageButtons();
-    /// Moves the content from where it is to where the page shown wants it.
+    /// Moves the content sideways by `offset`, with an animation.
     engine::Task<> Scroll(float offset);
 
     void ExpandPanel(bool animate);
@@ -71,35 +73,38 @@ private:
     engine::Task<> Resize(float from, float to);
 
     bool IsAnimating() const { return m_scrolling.Running() || m_resizing.Running(); }
-    /// Puts everything where its animation would have brought it.
+    /// Stops all animations, and moves everything to where it would have ended.
     void EndAnimations();
     void PlaceContent(float offset);
     void SetHeight(float height);
     float Height() const { return m_IsExpanded ? m_ExpandedHeight : m_FoldedHeight; }
 
-    // Cell and line are hidden objects that are copied.
     engine::Ref<engine::ui::Button> m_PageUpButton, m_PageDownButton, m_ExpandButton, m_FoldButton;
+    /// Hidden templates. Each word's cell is a copy of `m_CandidateItemPrefab`, each line of words a copy of
+    /// `m_LinePrefab`.
     engine::Ref<engine::SceneObject> m_CandidateItemPrefab, m_LinePrefab;
-    /// Holds the lines in a grid, a column for each page.
+    /// Contains the lines of words, in a grid with one column for each page.
     engine::Ref<engine::RectangleTransform> m_ContentRect;
     engine::Ref<engine::ui::Label> m_InputPinyinText;
-    /// What the pinyin stands on.
+    /// The background of `m_InputPinyinText`.
     engine::Ref<engine::SceneObject> m_PinyinGround;
     float m_LineWidth = 0, m_ItemMinWidth = 0;
-    /// Lines of a page.
+    /// Number of lines on a page.
     int32_t m_RowCount = 3;
 
-    /// The content's width at the start, which is that of a page, and where it stood.
+    /// `m_InitialRectWidth`: width of a page. `m_contentStart`: x position of the content while the first
+    /// page is visible.
     float m_InitialRectWidth = 0, m_contentStart = 0;
     float m_FoldedHeight = 0, m_ExpandedHeight = 0;
-    /// How far the content has gone sideways; never positive.
+    /// How far the content is scrolled to the side: 0 on the first page, and negative on all others.
     float m_PagerScrolledOffset = 0;
     std::optional<CandidateItemPool> m_CandidateItemPool;
     std::vector<engine::Ref<engine::SceneObject>> m_lines;
-    /// Taken from the input method, but too wide for the rest of their line. The oldest first.
+    /// Words that didn't fit into the rest of their line and wait for the next one. The oldest comes first.
     std::vector<CandidateItem> m_CandidateBindingQueue;
     bool m_HasMoreCandidates = true, m_HasPreviousPage = false, m_IsExpanded = false;
-    /// The page shown, and the last one as far as is known.
+    /// `m_CurrentDisplayPage`: index of the visible page. `m_TotalPage`: index of the last page that is known
+    /// to exist.
     int32_t m_CurrentDisplayPage = 0, m_TotalPage = 0;
     engine::TaskHandle m_scrolling, m_resizing;
     CandidateHandler m_onCandidateClick;

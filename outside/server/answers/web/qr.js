@@ -1,9 +1,10 @@
-// Makes a QR code of a short text: an SVG picture of bytes at correction level M, up to 106 of them.
+// qr(text) returns a QR code as SVG text. The text may have up to 106 bytes in UTF-8. The code has error
+// correction level M.
 
-// For each size: bytes of data, bytes of correction in each block, blocks.
+// For each size of QR codes: number of data bytes, of error correction bytes in each block, and of blocks.
 const sizes = [[16, 10, 1], [28, 16, 1], [44, 26, 1], [64, 18, 2], [86, 24, 2], [108, 16, 4]];
 
-// Numbers of the field with 256 elements, as powers of 2.
+// Tables for multiplication in the finite field with 256 elements: powers of 2, and logarithms to base 2.
 const powers = [1], logs = [];
 for (let i = 0; i < 255; ++i) {
   logs[powers[i]] = i;
@@ -11,7 +12,8 @@ for (let i = 0; i < 255; ++i) {
 }
 const times = (a, b) => (a && b ? powers[(logs[a] + logs[b]) % 255] : 0);
 
-// What is left of the data after a division by (x - 1)(x - 2)(x - 4)...
+// Returns the error correction bytes of a block: the remainder when its data, as a polynomial, is divided by
+// (x - 1)(x - 2)(x - 4)...
 function correction(data, count) {
   let divisor = [1];
   for (let i = 0; i < count; ++i) {
@@ -27,7 +29,8 @@ function correction(data, count) {
   return rest.slice(data.length);
 }
 
-// The text with its length, filled up; then block by block with the correction, one byte of each in turn.
+// Returns the bytes of the code: first the data bytes, then the error correction bytes. Both take one byte
+// from each block in turn. The data is the length of the text, the text, and padding.
 function encode(text, [room, extra, count]) {
   const bits = [4, 8, ...text].flatMap((value, at) => {
     const width = at === 0 ? 4 : 8, number = at === 1 ? text.length : value;
@@ -50,7 +53,8 @@ function qr(text) {
   if (!version) throw Error("the text is too long");
   const size = 17 + 4 * version, dark = Array.from({length: size}, () => Array(size));
 
-  // Squares around a middle, the rings of which are dark but for one.
+  // Draws one of the squares by which scanners find the code. (x, y) is its centre and `reach` the distance
+  // to its edge. It's dark, except for rings at the distances in `light`.
   const target = (x, y, reach, light) => {
     for (let v = Math.max(0, y - reach); v <= Math.min(size - 1, y + reach); ++v) {
       for (let u = Math.max(0, x - reach); u <= Math.min(size - 1, x + reach); ++u)
@@ -61,7 +65,8 @@ function qr(text) {
   for (const [x, y] of [[3, 3], [size - 4, 3], [3, size - 4]]) target(x, y, 4, [2, 4]);
   if (version > 1) target(size - 7, size - 7, 2, [1]);
 
-  // Level M with the mask below, with its own correction; it stands there twice.
+  // Draw the format twice: error correction level M and the number of the mask, with their own error
+  // correction bits.
   const form = 0x5412;
   for (let i = 0; i < 15; ++i) {
     const bit = Boolean((form >> i) & 1);
@@ -70,7 +75,8 @@ function qr(text) {
   }
   dark[size - 8][8] = true;
 
-  // Two columns at a time from the right, up and down in turn, around what stands there.
+  // Draw the bytes in pairs of columns from right to left, alternately upwards and downwards. Skip cells that
+  // are already drawn.
   const code = encode(bytes, sizes[version - 1]);
   let at = 0;
   for (let right = size - 1, up = true; right > 0; right -= 2, up = !up) {
@@ -81,7 +87,7 @@ function qr(text) {
         if (dark[y][x] !== undefined) continue;
         const bit = (code[at >> 3] >> (7 - (at & 7))) & 1;
         ++at;
-        // The mask: every second place is turned round.
+        // Apply the mask: invert every second cell, as on a chessboard.
         dark[y][x] = Boolean(bit) !== ((x + y) % 2 === 0);
       }
     }

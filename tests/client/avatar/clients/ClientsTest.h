@@ -14,8 +14,8 @@
 
 namespace LOM::test {
 
-/// A service that gives the answers of a test, in the year 2023. No photo, sentence or token may stand in the
-/// log at the end.
+/// Fixture with a server that answers every POST request with `status` and `answer`. The clock starts in
+/// 2023. At the end, the log must not contain any photo, sentence or token.
 class ClientsTest : public testing::Test {
 protected:
     ClientsTest() {
@@ -44,13 +44,13 @@ protected:
     }
     void Await(const engine::TaskHandle& handle) {
         for (int i = 0; handle.Running() && i < 10000; ++i) {
-            app.Step(0);
+            app.RunFrame(0);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         EXPECT_FALSE(handle.Running());
     }
     void Run(engine::Task<> task) { Await(Start(std::move(task))); }
-    /// Of the last request.
+    /// Returns the body of the last request.
     std::string Body() const { return server.Requests().back().body; }
 
     engine::Application app;

@@ -10,7 +10,8 @@ using engine::JsonData;
 using Ivra::GenderType;
 using Ivra::WebFaceData;
 
-/// With the local server's makers of avatars.
+/// Fixture with a second server, `makers`. It has all routes of the local server, and so can create avatars
+/// from photos and sentences.
 class MakersTest : public ClientsTest {
 protected:
     MakersTest() {
@@ -57,7 +58,7 @@ TEST_F(MakersTest, ASentenceChangesOnlyWhatItNames) {
         using SentenceClient::SentenceClient;
         explicit Client(std::string url) : SentenceClient(std::move(url)) {}
     } client(makers.Url("/ostrel/api/v2/pta/one_word2avatar"));
-    // Each part as "item colour".
+    // Returns "ITEM COLOUR" for each part of the avatar.
     const auto look = [&] {
         std::map<std::string, std::string> parts;
         for (const auto& [name, part] : client.Description())
@@ -98,7 +99,8 @@ TEST_F(MakersTest, ASentenceChangesOnlyWhatItNames) {
     EXPECT_EQ(client.Gender, "male");
     EXPECT_NE(engine::ToJson(client.SkeletonPoint).Write(), face);
     expected = look();
-    // There is none for men.
+    // The sentence asks for shoes and a short red skirt. The man already wears shoes, and there's no skirt
+    // for men. "Red" refers to the skirt, so the shoes keep their colour.
     client.SetContent("换上鞋、短裙，红色");
     Run(client.Request());
     EXPECT_EQ(look(), expected);

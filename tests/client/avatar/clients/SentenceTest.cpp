@@ -7,15 +7,15 @@ namespace LOM::test {
 
 using engine::JsonData;
 
-// Each test has clients of its own, without the results of another one.
+// Makes the client's constructor public, so that each test has its own client without earlier results.
 template <typename Client>
-struct Made : Client {
-    explicit Made(std::string url) : Client(std::move(url)) {}
+struct Constructible : Client {
+    explicit Constructible(std::string url) : Client(std::move(url)) {}
 };
 
 class SentenceTest : public ClientsTest {
 protected:
-    /// What the services make of any sentence.
+    /// Returns the avatar that the services send for every sentence.
     static JsonData Avatar() {
         return JsonData::Parse(
             R"({"answer":"ok","json":{"skeleton_point":"[{\"m_id\":1,\"m_type\":\"face\",)"
@@ -32,7 +32,7 @@ protected:
 };
 
 TEST_F(SentenceTest, ASentenceMakesAnAvatarAndAnotherChangesIt) {
-    Made<Moxel::SentenceClient> client(server.Url("/word"));
+    Constructible<Moxel::SentenceClient> client(server.Url("/word"));
     answer = Reply(Avatar());
     client.SetContent("毛衣");
     Run(client.Request());
@@ -62,7 +62,7 @@ TEST_F(SentenceTest, ASentenceMakesAnAvatarAndAnotherChangesIt) {
 }
 
 TEST_F(SentenceTest, AFailureKeepsTheLastAvatar) {
-    Made<Moxel::SentenceClient> client(server.Url("/word"));
+    Constructible<Moxel::SentenceClient> client(server.Url("/word"));
     answer = Reply(Avatar());
     client.SetContent("u1", "毛衣");
     Run(client.Request());
@@ -76,8 +76,8 @@ TEST_F(SentenceTest, AFailureKeepsTheLastAvatar) {
         {R"({"err_msg":"busy"})", "result isn`t success."},
         {R"({"err_msg":"success","result":""})", "result is null."},
         {R"({"err_msg":"success","result":"{}"})", "result data is empty, ERROR."},
-        {Reply(damaged), "The reply can't be read."},
-        {"[]", "The reply can't be read."},
+        {Reply(damaged), "Can't parse the response"},
+        {"[]", "Can't parse the response"},
     };
     for (const auto& [reply, error] : cases) {
         answer = reply;
@@ -93,7 +93,7 @@ TEST_F(SentenceTest, OtherServicesWantOtherForms) {
     reply["message"] = "success";
     reply["data"] = Avatar();
     answer = reply.Write();
-    Made<Moxel::Vela::SentenceClient> vela(server.Url("/MOXEL"));
+    Constructible<Moxel::Vela::SentenceClient> vela(server.Url("/MOXEL"));
     vela.SetContent("u1", "a b");
     vela.SetGender(1);
     Run(vela.Request());
@@ -104,7 +104,7 @@ TEST_F(SentenceTest, OtherServicesWantOtherForms) {
     EXPECT_THAT(Body(), testing::StartsWith("username=u1&query=c&setGender=male&json=%7B"));
 
     answer = Reply(Avatar());
-    Made<Moxel::Tarn::SentenceClient> tarn(server.Url("/tarn"));
+    Constructible<Moxel::Tarn::SentenceClient> tarn(server.Url("/tarn"));
     tarn.SetContent("u1", "毛衣");
     Run(tarn.Request());
     const JsonData body = JsonData::Parse(Body());

@@ -14,7 +14,7 @@ using Config::Define::Avatar::AvatarGender;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// --- What parts there are
+// --- Parts of an outfit
 
 TEST(EquipmentData, KnowsTheEmptyStateOfEveryPart) {
     const auto count = [](const std::string& state) {
@@ -88,7 +88,7 @@ TEST_F(OutfitTest, ComesBackAsItWasWritten) {
 }
 
 TEST_F(OutfitTest, LeavesOutWhatIsUnknownAndTellsSo) {
-    // A default outfit, whose three items aren't in this list.
+    // The three items of the default outfit aren't in the fixture's list of clothes, so they're left out.
     EXPECT_EQ(clothes.CompressString2ItemDict(AvatarDefine::baseItemMale[0], isIdNotFound).baseDict.Count(),
               0u);
     EXPECT_TRUE(isIdNotFound);
@@ -123,7 +123,8 @@ class ClothesTest : public BackendTest {
 protected:
     ClothesTest() { ClearTables(); }
 
-    /// And starts the catalogs, which read their list only once.
+    /// Writes `table` as the shipped table of models, then starts the catalogs. Call it only once in a test,
+    /// because the catalogs read the list of shipped files only at the start.
     void ShipModels(const std::string& table) {
         engine::files::Write(root + "/ModelInfo.json", table);
         engine::files::Write(
@@ -214,7 +215,7 @@ TEST_F(ClothesTest, AListThatCouldntBeHadIsAskedForAgain) {
     clothes.Init();
     ASSERT_TRUE(Await([&] { return !errors.empty(); }));
     EXPECT_TRUE(clothes.staticIDInfoDict.Empty());
-    for (int i = 0; i < 110; ++i) app.Step(0.1f);
+    for (int i = 0; i < 110; ++i) app.RunFrame(0.1f);
     EXPECT_TRUE(Await([&] { return clothes.quickstaticIDInfoDict.Has(501); }));
 }
 

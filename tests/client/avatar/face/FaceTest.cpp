@@ -24,7 +24,7 @@ protected:
         bone.SetLocalEuler(euler);
         return bone;
     }
-    /// Of one point.
+    /// Returns data that moves one point of the face by `position`.
     static BonePointData Data(const std::string& name, AxisValueData position) {
         return {{name}, {{position, {}, {}}}};
     }
@@ -72,7 +72,7 @@ TEST_F(FaceTest, ValuesAreConvertedByTheStartPose) {
     BonePointMethodsA::FigureBonePoint_Centre centreA({}, jaw, bones);
     BonePointMethodsB::FigureBonePoint_LR pairB({}, left, right);
     BonePointMethodsA::FigureBonePoint_LR pairA({}, left, right);
-    // Starts: y turned by 10 on all, x at -1 for the pair.
+    // In the start pose, `jaw` and `left` are turned by 10 degrees around y, and `left` is at x = -1.
     const struct {
         const FigureBonePoint& point;
         AxisType axis;
@@ -105,7 +105,8 @@ TEST_F(FaceTest, ADataSetShapesAllOrOnlyWhatItNames) {
     EXPECT_EQ(jaw.LocalPosition(), Vector3(0, 1, 3));
     EXPECT_THAT(log, ElementsAre("节点left_eye不在数据中！"));
 
-    // As services may send it: a name without values, too few of them, an unknown point, a number too large.
+    // Damaged data, as a service may send it: a name without values, too few values, an unknown point, and a
+    // number that is too large.
     figure.SetPartBone({{"Jaw (1)", "left_eye", "tail"}, {{{0, 5, 0}}}});
     EXPECT_EQ(jaw.LocalPosition(), Vector3(0, 1, 0));
     figure.SetPartBone(Data("left_eye", {1e300, 0, 0}));
@@ -153,7 +154,7 @@ TEST_F(FaceTest, AMeshIsBoundToTheFiguresBonesOnce) {
     EXPECT_THAT(log, ElementsAre("该对象Hair的第1号节点为空！"));
     figure.SetAction(true);
     Part({figure, 2, {2, 7}}).SetPartBoneData(Data("left_eye", {0, 4, 0}));
-    app.Step(0.01);
+    app.RunFrame(0.01);
     EXPECT_EQ(strand.LocalPosition(), Vector3(-1, 4, 0));
 
     mesh.bones = {&twin};

@@ -45,7 +45,7 @@ TEST_F(NodeTableTest, AToolFindsTheFacesPoints) {
     SceneObject::Create("right_jaw", head);
     SceneObject::Create("left_jaw", SceneObject::Create("cheeks", head));
     head->AddComponent<GetNodeInfoPath>();
-    app.Step(0.01);
+    app.RunFrame(0.01);
     const auto found = engine::FromJson<NodeInfoContainer>(
         engine::JsonData::Parse(engine::files::Read(tables + "NodeInfo1.json")));
     ASSERT_EQ(found.personList.size(), 37u);

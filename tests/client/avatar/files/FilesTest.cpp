@@ -17,7 +17,8 @@ using engine::files::Read;
 using engine::files::Write;
 using testing::ElementsAre;
 
-/// A phone, which copies what it reads, with nothing shipped yet.
+/// Fixture for the phone profile, in which the client saves a copy of each shipped file that it reads. The
+/// folder of shipped files is empty at first.
 class FilesTest : public engine::test::OwnFolders {
 protected:
     FilesTest() {
@@ -31,7 +32,7 @@ protected:
     }
     void Run(engine::Task<> task) {
         const auto handle = Start(std::move(task));
-        while (handle.Running()) app.Step(0);
+        while (handle.Running()) app.RunFrame(0);
     }
 
     const std::string shipped = root + "/content/config/";
@@ -82,12 +83,12 @@ TEST_F(FilesTest, PicturesBecomeSprites) {
     for (const char* name : {"2.png", "absent.png", "1.png", "damaged.png", "2.png"})
         loads.push_back(Start(sprites.Load(name, note)));
     for (const auto& load : loads) {
-        while (load.Running()) app.Step(0);
+        while (load.Running()) app.RunFrame(0);
     }
     EXPECT_THAT(widths, ElementsAre(2, -1, 1, -1, 2));
     EXPECT_FALSE(engine::files::Exists(own + "Icon/damaged.png"));
 
-    // What is known, also as absent, isn't read again.
+    // The manager keeps all results, even that a file is missing. So it reads no file twice.
     Write(shipped + "Icon/absent.png", picture(3));
     Run(sprites.Load("absent.png"));
     EXPECT_FALSE(sprites.Get("absent.png"));

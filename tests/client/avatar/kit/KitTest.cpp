@@ -24,7 +24,7 @@ protected:
 
     void Run(double seconds) {
         const double end = app.clock.Time() + seconds;
-        while (app.clock.Time() < end - 1e-6) app.Step(0.01);
+        while (app.clock.Time() < end - 1e-6) app.RunFrame(0.01);
     }
 };
 
@@ -40,9 +40,10 @@ TEST_F(KitTest, TimersRingOnceOrAgainAndAgain) {
                                   throw std::runtime_error("on purpose");
                               }));
     const auto beat = updates.AddTimerUpdateEvents(1, say("beat"));
-    // Late: the next beat comes a whole second after this one.
+    // Runs a frame that lasts `seconds`. After such long frames, the repeating timer calls its callback late.
+    // The next call comes a second after the late one, not a second after the time when that one was due.
     const auto late = [&](double seconds) {
-        app.Step(seconds);
+        app.RunFrame(seconds);
         updates.RunCallBack();
     };
     for (int i = 0; i < 4; ++i) late(0.2575);
@@ -95,7 +96,7 @@ TEST_F(KitTest, ASecondOneOfAKindGoesAgain) {
     EXPECT_EQ(&Mirror::Instance()->Owner(), second);
 }
 
-/// A face with one vertex whose shapes have these names.
+/// Adds a face with one vertex and a blend shape for each of these names.
 engine::SkinnedMeshRenderer& AddFace(SceneObject& head, const std::vector<std::string>& names) {
     const auto mesh = Asset<engine::Mesh>::Make("Face");
     const engine::Vector3 point{1, 0, 0};
@@ -116,7 +117,7 @@ TEST_F(KitTest, AFacesShapesCountByTheirPlace) {
     BlendShapeModel& model = *head->AddComponent<BlendShapeModel>();
     model.SetBlendShapeValue("jawOpen", 50);
     EXPECT_EQ(face.BlendShapeWeight(24), 0) << "it hasn't started";
-    app.Step(0.01);
+    app.RunFrame(0.01);
 
     model.SetBlendShapeValue("jawOpen", 50);
     EXPECT_EQ(face.BlendShapeWeight(24), 50);
@@ -133,7 +134,7 @@ TEST_F(KitTest, AFacesShapesCountByTheirPlace) {
     Follow& follow = *SceneObject::Create("Shadow")->AddComponent<Follow>();
     head->Transform().SetLocalPosition({1, 2, 3});
     follow.SetTarget(&head->Transform());
-    app.Step(0.01);
+    app.RunFrame(0.01);
     EXPECT_EQ(follow.Transform().LocalPosition(), engine::Vector3(1, 2, 3));
 }
 

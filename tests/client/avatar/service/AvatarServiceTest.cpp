@@ -38,7 +38,8 @@ TEST(AvatarService, PlaysWhatTheDataNameOnThePlayerTheyChoose) {
     };
     play(AvatarAnimationState::SIT_IDLE, AnimationType::CPU_ANIMATION);
     play(AvatarAnimationState::MICRO_IDLE, AnimationType::GPU_ANIMATION);
-    // Without a player, and without a name.
+    // Neither call plays an animation: AnimationType::DEFAULT stands for no player, and STATE_NUM has no
+    // animation name.
     play(AvatarAnimationState::WALK, AnimationType::DEFAULT);
     play(AvatarAnimationState::STATE_NUM, AnimationType::CPU_ANIMATION);
     EXPECT_THAT(cpu->played, testing::ElementsAre("sit_down_2"));

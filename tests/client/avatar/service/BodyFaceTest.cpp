@@ -16,7 +16,8 @@ using Maker = AvatarBodyFaceMaker;
 
 constexpr float Lowest = UnsetNumber, Highest = -UnsetNumber;
 
-/// A root with bones below it, and the callback's answers.
+/// Fixture with a skeleton: `root`, and the bones that tests add below it. `answers` gets the codes with
+/// which MakeBodyFace() calls its callback.
 class BodyFaceTest : public engine::test::SceneTest {
 protected:
     Transform* Bone(const std::string& name) {
@@ -24,7 +25,7 @@ protected:
         data.BoneDic[name] = &bone;
         return &bone;
     }
-    /// One bone in a text, with the root at half a metre.
+    /// Returns a text that shapes one bone and sets the root's height to half a metre.
     static std::string Text(const std::string& name, const std::string& position,
                             const std::string& rotation = "", const std::string& scale = "") {
         return R"({"0":{"controlname":")" + name + R"(","position":")" + position + R"(","rotation":")" +
@@ -134,7 +135,7 @@ TEST_F(BodyFaceTest, AListLeavesTheFeetOnTheGround) {
     EXPECT_THAT(answers, testing::ElementsAre(1, 1, -1));
 }
 
-// --- Back to the rest
+// --- Reset to the rest pose
 
 class Model : public Protocol::IAvatarModel {
 public:
@@ -180,7 +181,7 @@ TEST_F(BodyFaceTest, FaceAndBodyGoBackToTheirRestSeparately) {
     EXPECT_THAT(sizes(nullptr), ElementsAre(2, 2, 2));
 }
 
-// --- The editor's service
+// --- CustomizeAvatarService
 
 TEST_F(BodyFaceTest, TwinsAreMirroredOrEqual) {
     CustomizeAvatar::CustomizeAvatarService editor;
@@ -204,7 +205,8 @@ TEST_F(BodyFaceTest, TwinsAreMirroredOrEqual) {
 TEST_F(BodyFaceTest, ATemplateShapesTheFaceTheBodyOrWhatIsMarkedForIt) {
     using Type = ControlItem::ControlType;
     CustomizeAvatar::CustomizeAvatarService editor;
-    // Marked for one and part of the other, and the other way round, and both for the body.
+    // `nose` is a bone of the face, but its item is marked for the body. `arm` is a bone of the body, but its
+    // item is marked for the head. `leg` is a bone of the body, and its item is marked for the body.
     Transform *nose = Bone("nose"), *arm = Bone("arm"), *leg = Bone("leg");
     const auto item = [](const char* name, Type type) {
         return BoneItem{name, type, {10000, 0, 0}, UnsetVector, UnsetVector};

@@ -27,7 +27,8 @@ protected:
     static Asset<engine::Shader> Make(const std::string& name, const std::string& more = "") {
         return engine::Shader::Parse(Source(name, more), name);
     }
-    /// Ships only the shader of the scriptable pipeline.
+    /// Starts the catalogs. They contain the avatars' shader for the scriptable pipeline, but not the one for
+    /// the standard pipeline.
     void Start() {
         constexpr const char* Urp = "Assets/Avatar/Shader/MatCapUrp.shader";
         Ship({{Urp, "shader", "urp.shader", Source("Test/Urp")}});
@@ -89,26 +90,27 @@ TEST_F(PiplineShaderMngrTest, AvatarsChangeOnceTheirShaderIsThere) {
     gone->Owner().Destroy();
     lost.Destroy();
     EXPECT_EQ(one->SharedMaterial(), skin);
-    EXPECT_TRUE(app->StepUntil([] { return bool(Shaders::UrpShader); }));
+    EXPECT_TRUE(app->RunUntil([] { return bool(Shaders::UrpShader); }));
     EXPECT_EQ(one->OwnMaterials()[0]->Shader()->Name(), "Test/Urp");
     EXPECT_EQ(one->OwnMaterials()[1]->Shader(), brow->Shader());
     EXPECT_EQ(other->SharedMaterial()->Shader()->Name(), "Test/Skin");
     Shaders::ChangeShader(true, skin);
     EXPECT_EQ(skin->Shader(), Shaders::UrpShader) << "from now on inside the call";
 
-    // The other pipeline's can't be had, until somebody fills the slot that it shares.
+    // The catalogs don't have the avatars' shader for the standard pipeline. So ChangeShader() changes
+    // nothing until SetStandard() has set StandardShader.
     const auto late = Asset<engine::Material>::Make(brow->Shader());
     bool called = false;
     Shaders::LoadUrpShaderNormal(false, [&] { called = true; });
-    const auto end = engine::Catalog::Shared().LoadAsset<engine::Shader>("nowhere");
-    EXPECT_TRUE(app->StepUntil([&] { return end->Over(); }));
+    const auto end = engine::Catalog::OfSpace().LoadAsset<engine::Shader>("nowhere");
+    EXPECT_TRUE(app->RunUntil([&] { return end->IsOver(); }));
     EXPECT_FALSE(called);
     engine::Shader::Add(Make("Standard"));
     engine::Shader::Add(Make("CustomShader/AlphaBlendWithBothSide"));
     first.SetActive(false);
     Shaders::SetFadeByCustomShader(first, 0.25f);
     EXPECT_EQ(one->OwnMaterial()->Shader()->Name(), "CustomShader/AlphaBlendWithBothSide");
-    EXPECT_EQ(one->OwnMaterial()->Float("_AlphaScale"), 0.25f);
+    EXPECT_EQ(one->OwnMaterial()->FloatOrDefault("_AlphaScale"), 0.25f);
     Shaders::SetStandard(first);
     EXPECT_EQ(one->OwnMaterial()->Shader()->Name(), "Standard");
     EXPECT_EQ(Shaders::GetRenderMode(one->OwnMaterial()), RenderingMode::Opaque);

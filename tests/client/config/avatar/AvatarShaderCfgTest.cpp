@@ -22,7 +22,7 @@ TEST_F(AvatarShaderCfgTest, LoadsEachShaderOnceAndIsReadyAlsoWhenOneIsMissing) {
         {"MaterialName":"Hair","ShaderStandard":"skin.shader","ShaderURP":"nowhere.shader"}])");
     EXPECT_EQ(table->ShaderCount(), 2);
     EXPECT_FALSE(table->GetShader("Skin (Instance)", false));
-    EXPECT_TRUE(app->StepUntil([&] { return table->IsShaderOk; }));
+    EXPECT_TRUE(app->RunUntil([&] { return table->IsShaderOk; }));
     EXPECT_EQ(table->ShaderCount(), 0);
     EXPECT_TRUE(table->GetShader("Skin (Instance)", true));
     EXPECT_TRUE(table->GetShader("Hair (Instance)", false));

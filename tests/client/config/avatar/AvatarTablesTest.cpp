@@ -22,7 +22,7 @@ using engine::Vector3;
 using testing::ElementsAre;
 using testing::Pair;
 
-// --- The editor's tree
+// --- The avatar editor's tree
 
 constexpr const char* Tree = R"([
   {"build":{"group":"build","name":"体型","icon":"b","camScale":"1.5","camPos":"0|1|2","camBones":"spine","camView":30,
@@ -123,16 +123,16 @@ TEST_F(ModelHandlersTest, LoadTheModelsThatTheirTextNames) {
     const auto later =
         Read<AvatarModelHandlerData>(R"([{"modelname":"a.json","id":1},{"modelname":"b.json","id":2}])");
     EXPECT_TRUE(later->allModelData().empty());
-    EXPECT_TRUE(app->StepUntil([&] { return later->isDoneAll; }));
-    EXPECT_TRUE(app->StepUntil([&] { return later->allModelData().size() == 2; }));
+    EXPECT_TRUE(app->RunUntil([&] { return later->isDoneAll; }));
+    EXPECT_TRUE(app->RunUntil([&] { return later->allModelData().size() == 2; }));
     const BoneItem& nose = later->GetModelData(1)->allBoneData[1][0];
     EXPECT_EQ(nose.scale, Vector3(UnsetNumber, 1.5f, UnsetNumber));
     EXPECT_THAT(later->GetModelData(2)->allColorData[2], ElementsAre(Pair("Skin", "red")));
 
-    // A table that is loaded on request has its models at once.
+    // If GetConfig() loads a table on demand, it also loads the table's models before it returns.
     const auto manager = Protocol::ConfigManagerFactory::Create();
     const auto load = manager->LoadAllConfig("index.json", {engine::TypeName<AvatarModelHandlerData>()});
-    EXPECT_TRUE(app->StepUntil([&] { return load->IsDone(); }));
+    EXPECT_TRUE(app->RunUntil([&] { return load->IsDone(); }));
     const auto now = AvatarModelHandlerData::GetConfig(*manager);
     ASSERT_TRUE(now);
     EXPECT_EQ(now->allModelData().size(), 3u);
@@ -146,7 +146,7 @@ TEST_F(ModelHandlersTest, TemplatesWithOneModelShareIt) {
     const auto table = Read<TemplateAvatarHandlerData>(R"([
         {"configName":"a.json","gender":0,"type":0},{"configName":"a.json","gender":0,"type":2}])");
     const auto& types = table->AllTemplateData.At(0);
-    EXPECT_TRUE(app->StepUntil([&] { return types.At(2)[0]->model != nullptr; }));
+    EXPECT_TRUE(app->RunUntil([&] { return types.At(2)[0]->model != nullptr; }));
     EXPECT_EQ(types.At(0)[0]->model, types.At(2)[0]->model);
     EXPECT_EQ(types.At(0)[0]->controlType, ControlItem::CONTROL_BODY);
     EXPECT_EQ(types.At(2)[0]->controlType, ControlItem::CONTROL_HEAD);
@@ -250,7 +250,7 @@ TEST_F(ModelHandlersTest, TheFirstAvatarOfAModelTellsHowItsBonesRest) {
     EXPECT_FALSE(rest.contains("other"));
 }
 
-/// The shipped index, which a tool of the build has written.
+/// Reads the shipped bone index, which a build tool has written.
 std::string ShippedIndex() { return engine::files::Read(BUILD_FOLDER "/models/assets/BoneIndex.bytes"); }
 
 TEST(BoneIndex, IsReadWhateverIsWrongWithIt) {

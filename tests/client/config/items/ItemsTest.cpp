@@ -55,7 +55,9 @@ TEST(ItemConfig, LaterLayersWinAndKeepWhatTheyLeaveOut) {
     EXPECT_FALSE(item->Trade);
     EXPECT_EQ(item->Price, "4");
     EXPECT_EQ(item->Desc, "亮");
-    // These two count as absent in a layer that leaves them out.
+    // An item has three layers: its own members, "attributes" and "client_Attributes". Each layer resets
+    // `TimeLimitParam` and `Component_ID` if it lacks them. All other members keep the value from the layer
+    // before.
     EXPECT_EQ(item->TimeLimitParam, 0);
     EXPECT_EQ(item->Component_ID, "c2");
 }
@@ -80,10 +82,10 @@ TEST(ItemConfig, EquipmentTellsWhereItMayBeWorn) {
                 IsEmpty());
 }
 
-// --- Items that no table has
+// --- Items that aren't in any table
 
-/// What the server was asked for, from `word` on.
-Lines Asked(const outside::LocalServer& server, const std::string& word) {
+/// Returns the end of each requested URL, from `word` on. Leaves out URLs that don't contain `word`.
+Lines RequestedUrls(const outside::LocalServer& server, const std::string& word) {
     Lines asked;
     for (const Request& request : server.Requests()) {
         const size_t begin = request.target.find(word);
@@ -113,7 +115,8 @@ protected:
         return std::exchange(heard, {});
     }
 
-    /// Used on the server's thread, to the server's end.
+    /// The server's response. It's shared with the server's thread, which may still read it after this
+    /// fixture's members have been destroyed.
     const std::shared_ptr<std::string> answer = std::make_shared<std::string>();
 
     Lines heard;
@@ -139,8 +142,9 @@ TEST_F(ItemFetchTest, EachIsFetchedOnce) {
     EXPECT_THAT(Heard(), ElementsAre("0 far"));
     table->DownloadConfigItemBySCID("c", Hear());
     EXPECT_THAT(Heard(), ElementsAre("1 far"));
-    EXPECT_THAT(Asked(server, "get"), ElementsAre("get?id=7%26x%3D1", "get?id=7%26x%3D1&business_id=b",
-                                                  "get_by_component_id?id=c"));
+    EXPECT_THAT(
+        RequestedUrls(server, "get"),
+        ElementsAre("get?id=7%26x%3D1", "get?id=7%26x%3D1&business_id=b", "get_by_component_id?id=c"));
     EXPECT_THAT(errors, IsEmpty());
 }
 
@@ -179,7 +183,7 @@ protected:
             "NFTMsg_DownloadSuccess", [this](const engine::Message&) { ++posted; }, true);
     }
     ~CollectiblesTest() override {
-        while (ActionQueTemplate::Instance().isPoping()) app.Step(1);
+        while (ActionQueTemplate::Instance().isPoping()) app.RunFrame(1);
     }
 
     static std::string Page(const std::string& current, const std::string& last, const std::string& items) {
@@ -187,16 +191,17 @@ protected:
                last + R"(,"data":[)" + items + "]}}}";
     }
     void Download() {
-        app.Step(6);
+        app.RunFrame(6);
         manager->DownloadConfig(
             [this](const NftConfigManager::Map& items) { heard.push_back(engine::ToText(items.Count())); });
     }
 
     using Answer = std::function<std::string(const std::string& page)>;
-    /// Used on the server's thread, to the server's end.
+    /// Function that returns the server's response for a page. It's shared with the server's thread, which
+    /// may still call it after this fixture's members have been destroyed.
     const std::shared_ptr<Answer> answer = std::make_shared<Answer>();
 
-    /// For what must not happen.
+    /// Runs 50 frames. Call it before you check that something has not happened.
     void Pause() {
         int frames = 0;
         Await([&] { return ++frames > 50; });
@@ -204,7 +209,7 @@ protected:
 
     int posted = 0;
     Lines heard;
-    /// Requests may outlive a test, so it never ends.
+    /// Never deleted, because requests may outlive the test.
     NftConfigManager* const manager = new NftConfigManager;
 };
 
@@ -219,10 +224,10 @@ TEST_F(CollectiblesTest, AListComesPageByPage) {
     Download();
     Download();
     ASSERT_TRUE(Await([&] {
-        app.Step(0.1);
+        app.RunFrame(0.1);
         return heard.size() == 3;
     }));
-    EXPECT_THAT(Asked(server, "/api"),
+    EXPECT_THAT(RequestedUrls(server, "/api"),
                 ElementsAre("/api/assets/list", "/api/assets/prop?page=2", "/api/assets/prop?page=3"));
     EXPECT_THAT(heard, ElementsAre("1", "2", "3"));
     EXPECT_EQ(posted, 3);
@@ -232,18 +237,19 @@ TEST_F(CollectiblesTest, AListComesPageByPage) {
     EXPECT_TRUE(item.HasModel());
     EXPECT_EQ(item.NftLink, "NFT_Plat");
 
-    // Whoever signs in next has others.
+    // Clear() is called at the sign-out. Responses that arrive later must not add the last user's
+    // collectibles.
     Download();
-    manager->Forget();
+    manager->Clear();
     Pause();
     EXPECT_EQ(manager->NftItems.Count(), 0u);
     Download();
     ASSERT_TRUE(Await([&] {
-        app.Step(0.01);
+        app.RunFrame(0.01);
         return heard.size() == 5;
     }));
-    manager->Forget();
-    app.Step(2);
+    manager->Clear();
+    app.RunFrame(2);
     Pause();
     EXPECT_EQ(manager->NftItems.Count(), 0u) << "the third page has waited for its turn";
 }
@@ -259,14 +265,15 @@ TEST_F(CollectiblesTest, NoEndOfAListBlocksTheNextOne) {
         server.WaitForRequests(before + 1);
         Pause();
     }
-    EXPECT_EQ(Asked(server, "/api").size(), ends.size());
-    // A shop that sends the same page for ever is asked for the next one once.
+    EXPECT_EQ(RequestedUrls(server, "/api").size(), ends.size());
+    // If the server sends the first page again in place of the second one, the client must not request more
+    // pages.
     server.Run([&] { *answer = [](const std::string&) { return Page("1", "3", ""); }; });
     Download();
     Pause();
-    app.Step(2);
+    app.RunFrame(2);
     Pause();
-    EXPECT_EQ(Asked(server, "/api").size(), ends.size() + 2);
+    EXPECT_EQ(RequestedUrls(server, "/api").size(), ends.size() + 2);
 }
 
 TEST(ActionQueue, RunsOneActionATick) {
@@ -281,14 +288,14 @@ TEST(ActionQueue, RunsOneActionATick) {
     });
     queue.Enqueue([&] { done += "c"; });
     EXPECT_EQ(done, "a");
-    app.Step(0.9);
+    app.RunFrame(0.9);
     EXPECT_EQ(done, "a");
-    app.Step(0.1);
+    app.RunFrame(0.1);
     EXPECT_EQ(done, "ab");
-    app.Step(1);
+    app.RunFrame(1);
     EXPECT_EQ(done, "abc");
     EXPECT_TRUE(queue.isPoping());
-    app.Step(1);
+    app.RunFrame(1);
     EXPECT_FALSE(queue.isPoping());
 }
 

@@ -12,7 +12,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-/// The servers' side is played: each test says what has changed and what the files hold.
+/// Fixture with a fake back end. Each test sets which files have changed, and what they contain.
 class TaskConfigTest : public BackendTest {
 protected:
     TaskConfigTest() {
@@ -32,7 +32,8 @@ protected:
         }
     }
 
-    /// What the next questions get: files by name, of tasks and activities alike.
+    /// Sets the server's response to requests for changes: the changed files, and `record`, the id of the
+    /// latest change. The list of files is the same for tasks and for activities.
     void Change(int record, const Lines& names) {
         engine::JsonData json;
         json["code"] = 0;
@@ -47,22 +48,22 @@ protected:
     static std::string File(int id, const std::string& name) {
         return engine::Format(R"({"items":[{"id":{0},"task_name":"{1}","activity_name":"{1}"}]})", id, name);
     }
-    void Pass(double seconds) { app.Step(seconds); }
+    void Pass(double seconds) { app.RunFrame(seconds); }
     template <typename Table>
     std::shared_ptr<Table> Parse(const std::string& text) {
         const auto table = std::make_shared<Table>();
         table->ParseJson(text);
         return table;
     }
-    /// After which records it asked.
-    Lines Asked() const {
+    /// Returns the `record_id` of each request for changes. The client asks for all changes after this id.
+    Lines RequestedRecords() const {
         Lines records;
         for (const Request& request : server.Requests()) {
             if (request.path.ends_with("/record/query")) records.push_back(request.Query("record_id"));
         }
         return records;
     }
-    Lines Fetched() const {
+    Lines RequestedFiles() const {
         Lines names;
         for (const Request& request : server.Requests()) {
             if (!request.path.starts_with("/files/")) continue;
@@ -75,10 +76,11 @@ protected:
     struct Peer {
         std::string answer = "{}";
         std::map<std::string, std::string> files;
-        /// The answer for the others.
+        /// HTTP status for all files that aren't in `files`.
         int busy = 503;
     };
-    /// Used on the server's thread, to the server's end.
+    /// State of the fake back end. It's shared with the server's thread, which may still read it after this
+    /// fixture's members have been destroyed.
     const std::shared_ptr<Peer> peer = std::make_shared<Peer>();
 
     Lines posted;
@@ -113,7 +115,7 @@ TEST_F(TaskConfigTest, EveryMinuteItTakesOverWhatHasChanged) {
     Change(5, {"a", "b", "c"});
     const auto table = Parse<TaskConfig>(R"([{"id":1,"task_name":"old"},{"id":3,"task_name":"other"}])");
     ASSERT_TRUE(Await([&] { return !posted.empty(); }));
-    EXPECT_THAT(Fetched(), ElementsAre("c", "b", "a"));
+    EXPECT_THAT(RequestedFiles(), ElementsAre("c", "b", "a"));
     EXPECT_EQ(table->tasks.at(1)->task_name, "A");
     EXPECT_EQ(table->tasks.at(2)->task_name, "B");
     EXPECT_EQ(table->tasks.at(3)->task_name, "other");
@@ -121,15 +123,15 @@ TEST_F(TaskConfigTest, EveryMinuteItTakesOverWhatHasChanged) {
 
     for (const std::string quiet : {R"({"code":0,"data":{"max_record_id":9,"list":[]}})",
                                     R"({"code":1,"data":{"list":[{}]}})", R"({"code":0})",
-                                    // One that a later answer has overtaken.
+                                    // An outdated response: its record id is lower than the last one.
                                     R"({"code":0,"data":{"max_record_id":4,"list":[{}]}})", "damage"}) {
         server.Run([&] { peer->answer = quiet; });
-        const size_t before = Asked().size();
+        const size_t before = RequestedRecords().size();
         Pass(60);
-        ASSERT_TRUE(Await([&] { return Asked().size() > before; }));
+        ASSERT_TRUE(Await([&] { return RequestedRecords().size() > before; }));
     }
     EXPECT_TRUE(Await([&] { return !errors.empty(); }));
-    EXPECT_THAT(Asked(), ElementsAre("0", "5", "5", "5", "5", "5"));
+    EXPECT_THAT(RequestedRecords(), ElementsAre("0", "5", "5", "5", "5", "5"));
     EXPECT_THAT(posted, ElementsAre("TASK_CFG_UPDATE"));
     ASSERT_EQ(errors.size(), 1u);
     EXPECT_THAT(errors[0], HasSubstr("[TaskConfig]</color></b>: Exception Task Config message:"));
@@ -143,7 +145,8 @@ TEST_F(TaskConfigTest, WhatCouldNotBeFetchedComesLaterButNeverWinsOverNewerRows)
     EXPECT_THAT(errors,
                 testing::Each(HasSubstr("@ActivityConfig, DownLoadConfigs Error, jd[items] is null!")));
 
-    // The old file is there again, and it also has a row that has changed once more meanwhile.
+    // The older file "a" can't be downloaded until the newer file "c" has changed row 1. Then "a" must add
+    // row 4, but must not replace row 1.
     Change(6, {"c"});
     server.Run([&] {
         peer->files["c"] = File(1, "C");
@@ -161,18 +164,18 @@ TEST_F(TaskConfigTest, WhatCouldNotBeFetchedComesLaterButNeverWinsOverNewerRows)
     EXPECT_EQ(table->Activities.at(1)->activity_name, "C");
     EXPECT_EQ(table->Activities.at(4)->activity_name, "A");
     EXPECT_EQ(table->targetVersion, 6);
-    EXPECT_EQ(std::ranges::count(Fetched(), "gone"), 1);
+    EXPECT_EQ(std::ranges::count(RequestedFiles(), "gone"), 1);
 }
 
 TEST_F(TaskConfigTest, OnDemandItAsksOnceInTwentySeconds) {
     const auto table = Parse<TaskConfig>("[]");
-    ASSERT_TRUE(Await([&] { return Asked().size() == 1; }));
+    ASSERT_TRUE(Await([&] { return RequestedRecords().size() == 1; }));
     const auto ask = [&](double wait, size_t count) {
         Pass(wait);
         table->polling->SyncConfig();
-        EXPECT_TRUE(Await([&] { return Asked().size() >= count; }));
-        for (int i = 0; i < 20; ++i) app.Step(0);
-        EXPECT_EQ(Asked().size(), count) << wait;
+        EXPECT_TRUE(Await([&] { return RequestedRecords().size() >= count; }));
+        for (int i = 0; i < 20; ++i) app.RunFrame(0);
+        EXPECT_EQ(RequestedRecords().size(), count) << wait;
     };
     ask(0, 2);
     ask(10, 2);
@@ -181,11 +184,11 @@ TEST_F(TaskConfigTest, OnDemandItAsksOnceInTwentySeconds) {
 
 TEST_F(TaskConfigTest, AReplacedTableAsksNoMore) {
     auto table = Parse<TaskConfig>("[]");
-    ASSERT_TRUE(Await([&] { return Asked().size() == 1; }));
+    ASSERT_TRUE(Await([&] { return RequestedRecords().size() == 1; }));
     table = nullptr;
     Pass(61);
-    for (int i = 0; i < 20; ++i) app.Step(0);
-    EXPECT_EQ(Asked().size(), 1u);
+    for (int i = 0; i < 20; ++i) app.RunFrame(0);
+    EXPECT_EQ(RequestedRecords().size(), 1u);
 }
 
 TEST_F(TaskConfigTest, FilesOfThisDeviceAreNoneOfTheServers) {
@@ -197,8 +200,8 @@ TEST_F(TaskConfigTest, FilesOfThisDeviceAreNoneOfTheServers) {
     EXPECT_THAT(table->tasks, IsEmpty());
     EXPECT_EQ(errors.size(), 4u);
     Pass(60);
-    ASSERT_TRUE(Await([&] { return Asked().size() == 2; }));
-    for (int i = 0; i < 20; ++i) app.Step(0);
+    ASSERT_TRUE(Await([&] { return RequestedRecords().size() == 2; }));
+    for (int i = 0; i < 20; ++i) app.RunFrame(0);
     EXPECT_EQ(errors.size(), 4u) << "none of them is worth another try";
 }
 

@@ -42,7 +42,7 @@ TEST(NpcTables, TheStewardsListsAreReplacedWhole) {
     EXPECT_EQ(table.GetEventItem("1")->Title, "灯会");
     EXPECT_FALSE(table.GetActionItem("1"));
     EXPECT_THAT(table.GetLocationItem("9")->GetRewardData(), ElementsAre(Pair(1001, 2), Pair(1002, 5)));
-    // Nothing is lost to a text that can't be read.
+    // A text that can't be read leaves the table unchanged.
     EXPECT_THROW(table.ParseJson(R"({"event":[],"action":[{"action_id":1}],"location":[]})"), JsonError);
     EXPECT_EQ(table.EventItems.size(), 1u);
 }

@@ -35,8 +35,8 @@ protected:
                  {"getZid", text(&zid)},
                  {"getGelKey", [](const auto&) { return engine::JavaValue(int32_t{7}); }},
                  {"getGelValue", text(&gel)}});
-            engine::java::Provide("com.telvo.tesserasdk.TesseraManager",
-                                  {{"new", [sdk](const auto&) { return engine::JavaValue(sdk); }}});
+            engine::java::RegisterClass("com.telvo.tesserasdk.TesseraManager",
+                                        {{"new", [sdk](const auto&) { return engine::JavaValue(sdk); }}});
             VR::TesseraManager::Instance().Init("", "", "", "", "", "");
             return true;
         }();
@@ -48,7 +48,7 @@ protected:
             posts.push_back(JsonData::Parse(request.body));
         });
     }
-    /// What was posted until now.
+    /// Returns all reports that have been posted so far.
     std::vector<JsonData> Posts() {
         std::vector<JsonData> copy;
         server.Run([&] { copy = posts; });
@@ -126,7 +126,7 @@ TEST_F(AnalyticsTest, WhatWaitsIsSentInBatchesAndAFailedOneStays) {
     analysis.Record("off", "1", Voice);
     std::vector<double> times;
     while (times.size() < 3) {
-        app.Step(0.5);
+        app.RunFrame(0.5);
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
         if (Posts().size() == times.size()) continue;
         times.push_back(app.clock.Time());
@@ -135,7 +135,7 @@ TEST_F(AnalyticsTest, WhatWaitsIsSentInBatchesAndAFailedOneStays) {
     }
     EXPECT_GE(times[1] - times[0], 10);
     EXPECT_GE(times[2] - times[1], 10);
-    app.Step(0);
+    app.RunFrame(0);
     std::vector<size_t> sizes;
     for (const JsonData& post : Posts()) sizes.push_back(post.At("module_section").Count());
     EXPECT_THAT(sizes, ElementsAre(50, 50, 20));
@@ -143,7 +143,7 @@ TEST_F(AnalyticsTest, WhatWaitsIsSentInBatchesAndAFailedOneStays) {
 
     const std::string late = "{\"late\":\"1\"}\n{\"late\":\"2\"}\n{\"late\":\"3\"}\n";
     for (int i = 0; i < 2000 && !File(Start).ends_with(late); ++i) {
-        app.Step(0.1);
+        app.RunFrame(0.1);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     EXPECT_EQ(File(Start), waiting.substr(waiting.find("{\"n\":\"50\"}"),
@@ -190,7 +190,7 @@ TEST_F(AnalyticsTest, TheServerShowsTheStepsOfAStart) {
     Report::ReportEnterWorld({"003001", "1", "odd"});
     Report::ReportEnterWorld({"999999", "taken"});
     Report::ReportEnterWorld({"003001", "0"});
-    Run(Report::Sent());
+    Run(Report::WaitUntilSent());
     ASSERT_EQ(read().size(), 1u);
     const JsonData step = record(read()[0]);
     EXPECT_THAT(step.Keys(), testing::UnorderedElementsAre("003001", "999996", "999997", "999998", "999999"));
@@ -198,7 +198,7 @@ TEST_F(AnalyticsTest, TheServerShowsTheStepsOfAStart) {
     EXPECT_EQ(step.At("999997").AsText(), "5");
     EXPECT_EQ(step.At("999996").AsText().size(), 32u);
 
-    // No frame comes after this one.
+    // When the application is paused, no more frames run. So the report has to be sent at once.
     const size_t before = server.Requests().size();
     Report::ReportApplicationPause(true);
     server.WaitForRequests(before + 1);

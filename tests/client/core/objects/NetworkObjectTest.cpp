@@ -17,8 +17,8 @@ TEST_F(NetworkObjectTest, TheWorldHearsOnceAFrameWhereAThingWent) {
     thing->SetRotation(Quaternion::Euler({0, -90, 0}));
     EXPECT_EQ(Round(thing->Transform().Position()), "1.5 -0.25 3");
     EXPECT_TRUE(posted.empty());
-    app.Step();
-    app.Step();
+    app.RunFrame();
+    app.RunFrame();
     EXPECT_EQ(TakePosted(), Lines{"528 9 #moveNpc 1.5 -0.25 3 0 270 0"});
 }
 
@@ -34,7 +34,7 @@ TEST_F(NetworkObjectTest, WhatTheOwnPlayerMovesTheWorldMovesOnlyUntilItIsComplet
         {5, false, "1 0 0", "1 0 0"},
         {5, true, "0 0 0", "0 0 0"},
     };
-    BeMe(5);
+    SetLocalPlayer(5);
     for (const auto& c : cases) {
         SCOPED_TRACE(engine::Format("owner {0} inited {1}", c.owner, c.inited));
         NetworkObject* thing = Make(9);
@@ -48,7 +48,7 @@ TEST_F(NetworkObjectTest, WhatTheOwnPlayerMovesTheWorldMovesOnlyUntilItIsComplet
 }
 
 TEST_F(NetworkObjectTest, OnlyTheOwnerChangesSizeAndPlaceAndTheWorldSaysWhoThatIs) {
-    BeMe(5);
+    SetLocalPlayer(5);
     NetworkObject* thing = Make(9);
     TakeErrors();
     thing->SetLocalScale(2);
@@ -66,11 +66,11 @@ TEST_F(NetworkObjectTest, OnlyTheOwnerChangesSizeAndPlaceAndTheWorldSaysWhoThatI
     thing->SetLocalScale(1 + 1e-7f);
     thing->SetLocalScale(1.5f);
     thing->SetPositionAndRotation({1, 0, 0}, {}, true);
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(TakePosted(),
               (Lines{"528 9 #setOwner", "528 9 #setPro Scale 1.5", "528 9 #moveNpc 1 0 0 0 0 0"}));
 
-    // It stands for something else by the time of the answer.
+    // The object gets another id before the response arrives. So the response doesn't apply to it any more.
     thing->OwnerId = 0;
     thing->SetOwner();
     thing->Id = 8;
@@ -129,7 +129,8 @@ TEST_F(NetworkObjectTest, ADoorAsksForTheFunctionThatWasPicked) {
 
 // --- The registry and its pools
 
-/// NPCs of one template, 10, with a skin 0 and a skin 7.
+/// Fixture for NPCs with the static id 10, which stands for their kind. There are templates for their skins 0
+/// and 7.
 class NpcTest : public ObjectTest {
 protected:
     NpcTest() {
@@ -143,7 +144,7 @@ protected:
                 "test");
         }
     }
-    std::shared_ptr<Defines::NpcInfo> Come(uint64_t id, int skin, uint64_t owner = 0) {
+    std::shared_ptr<Defines::NpcInfo> AddNpc(uint64_t id, int skin, uint64_t owner = 0) {
         const auto npc = std::make_shared<Defines::NpcInfo>();
         npc->Id = id;
         npc->StaticId = 10;
@@ -158,7 +159,7 @@ protected:
 };
 
 TEST_F(NpcTest, AnObjectServesTheNextOfItsSkinAndKeepsNothingOfTheLast) {
-    const auto first = Come(1, 7);
+    const auto first = AddNpc(1, 7);
     NetworkObject* object = Find(1);
     ASSERT_TRUE(object);
     object->UpdateScale(Pool("usr.scale", 5.0));
@@ -167,9 +168,9 @@ TEST_F(NpcTest, AnObjectServesTheNextOfItsSkinAndKeepsNothingOfTheLast) {
     session->SolveNearbyNpcDelete(first);
     EXPECT_EQ(Visible(), 0u);
 
-    Come(2, 0);
+    AddNpc(2, 0);
     EXPECT_EQ(NameOf(2), "Skin0");
-    Come(3, 7);
+    AddNpc(3, 7);
     EXPECT_EQ(Find(3), object);
     EXPECT_EQ(Round(object->Transform().LocalScale()), "2 2 2");
     Run(1);
@@ -178,7 +179,7 @@ TEST_F(NpcTest, AnObjectServesTheNextOfItsSkinAndKeepsNothingOfTheLast) {
 }
 
 TEST_F(NpcTest, WhatTheUserMakesIsTheirsOnceTheWorldSaysSo) {
-    BeMe(5);
+    SetLocalPlayer(5);
     NetworkObject* made = nullptr;
     const auto make = [&] {
         session->CreateNetworkObject(10, 0, nullptr, 1, 2, 3, 0, 90, 0,
@@ -192,7 +193,7 @@ TEST_F(NpcTest, WhatTheUserMakesIsTheirsOnceTheWorldSaysSo) {
     answer();
     ASSERT_TRUE(made);
     EXPECT_EQ(Round(made->Position()), "1 2 3");
-    Come(9, 0, 5);
+    AddNpc(9, 0, 5);
     EXPECT_EQ(Find(9), made);
     EXPECT_TRUE(made->IsOwner() && made->Inited);
     EXPECT_TRUE(NetworkSetting::Instance()->GetNpc(9));
@@ -205,7 +206,7 @@ TEST_F(NpcTest, WhatTheUserMakesIsTheirsOnceTheWorldSaysSo) {
 }
 
 TEST_F(NpcTest, WhoeverSizesAnObjectHearsThatItIsFree) {
-    const auto npc = Come(1, 0);
+    const auto npc = AddNpc(1, 0);
     Lines sizes;
     Find(1)->OnApplyScale = [&](Vector3 size) { sizes.push_back(Round(size)); };
     npc->OnVarPoolChanged.Raise(Pool("usr.scale", 5.0));
@@ -214,7 +215,7 @@ TEST_F(NpcTest, WhoeverSizesAnObjectHearsThatItIsFree) {
 }
 
 TEST_F(NpcTest, AnotherSkinIsAnotherObjectAndABadOneChangesNothing) {
-    const auto npc = Come(1, 0);
+    const auto npc = AddNpc(1, 0);
     const struct {
         const char* skin;
         const char* shown;
@@ -228,7 +229,8 @@ TEST_F(NpcTest, AnotherSkinIsAnotherObjectAndABadOneChangesNothing) {
         npc->OnVarPoolChanged.Raise(change);
         EXPECT_EQ(NameOf(1), c.shown) << (c.skin ? c.skin : "removed");
         EXPECT_EQ(Visible(), 1u);
-        // It still hears its record.
+        // After a change of skin, another object may show the NPC. That object must follow the NPC's
+        // position, too.
         npc->OnPositionChanged.Raise({4, 0, 0}, {});
         EXPECT_EQ(Round(Find(1)->Transform().Position()), "4 0 0");
     }
@@ -243,10 +245,10 @@ TEST_F(NpcTest, AnIdIsFreeAgainHoweverItsObjectWent) {
     };
     for (const auto& [way, go] : ways) {
         SCOPED_TRACE(way);
-        Come(1, 0);
+        AddNpc(1, 0);
         go();
         EXPECT_FALSE(Find(1));
-        const auto again = Come(1, 0);
+        const auto again = AddNpc(1, 0);
         ASSERT_TRUE(Find(1));
         again->OnPositionChanged.Raise({4, 0, 0}, {});
         EXPECT_EQ(Round(Find(1)->Transform().Position()), "4 0 0");

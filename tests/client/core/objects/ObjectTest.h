@@ -12,13 +12,13 @@ using engine::Quaternion;
 using engine::SceneObject;
 using engine::Vector3;
 
-/// "1.5 0 -3", to a thousandth.
+/// Returns a text like "1.5 0 -3", rounded to thousandths.
 inline std::string Round(Vector3 v) {
     const auto round = [](float value) { return std::round(value * 1000) / 1000 + 0.0f; };
     return engine::Format("{0} {1} {2}", round(v.x), round(v.y), round(v.z));
 }
 
-/// Networked things within a session. `posted` gets a line for each message that they put on the bus.
+/// Fixture for networked objects in a space. `posted` gets a line for each message that they post on the bus.
 class ObjectTest : public SessionTest {
 protected:
     ObjectTest() {
@@ -49,7 +49,7 @@ protected:
     }
     Lines TakePosted() { return std::exchange(posted, {}); }
 
-    void BeMe(uint64_t id) { GlobalData::Instance().Me = std::make_shared<NetworkPlayer>(id); }
+    void SetLocalPlayer(uint64_t id) { GlobalData::Instance().Me = std::make_shared<NetworkPlayer>(id); }
     template <typename T = NetworkObject>
     static T* Make(uint64_t id, Vector3 place = {}) {
         const auto object = SceneObject::Create("Thing")->AddComponent<T>();
@@ -59,7 +59,7 @@ protected:
     }
     void Run(double seconds) {
         constexpr int FramesASecond = 100;
-        for (int i = 0; i < std::lround(seconds * FramesASecond); ++i) app.Step(1.0 / FramesASecond);
+        for (int i = 0; i < std::lround(seconds * FramesASecond); ++i) app.RunFrame(1.0 / FramesASecond);
     }
 
     Lines posted;

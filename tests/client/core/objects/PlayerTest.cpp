@@ -4,12 +4,12 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Ann, id 6, is near, and her avatar is there at once.
+/// Fixture with another player nearby: Ann, id 6. Avatars are created at once.
 class PlayerTest : public ObjectTest {
 protected:
     PlayerTest() {
         session->onCustomInstantiatePlayerAvatar = [](uint64_t, auto callback) { callback(MakeFigure()); };
-        Near("arrAddOrUpdObjs{msgPlayer{" + Player(6, "Ann") + "}}");
+        SendNearby("arrAddOrUpdObjs{msgPlayer{" + Player(6, "Ann") + "}}");
         ann = NetworkSetting::Instance()->GetPlayer(6);
         figure = &ann->Avatar->Transform();
     }
@@ -24,7 +24,7 @@ protected:
     void Walk(Vector3 end, Vector3 direction = {}) {
         ann->playerInfo->ReceivePlayerWalk(direction, {}, end, EWalkAction::None, true);
     }
-    /// Until the figure stands still.
+    /// Runs frames until Ann's figure stands still. Returns how many seconds that took.
     double SecondsOfWalk() {
         double seconds = 0;
         for (Vector3 last{1e9f, 0, 0}; Round(last) != Round(figure->Position()); seconds += 0.01) {
@@ -175,11 +175,12 @@ TEST_F(PlayerTest, ShowsTheShapeItChangedInto) {
     }
 }
 
-// --- The binder of somebody else's avatar
+// --- OtherPlayerBinder, which notices when the avatars of other players walk
 
 class BinderTest : public PlayerTest {
 protected:
-    /// Ann's figure with a binder; her legs note what they do.
+    /// Creates a figure with a `Binder`. `legs` gets "walk" when the figure's avatar starts to move, and
+    /// "stand" when it stops.
     template <typename Binder>
     void Watch() {
         figure = &MakeFigure()->Transform();

@@ -11,8 +11,8 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 namespace Proto = QELBase::Proto;
 
-/// Changes messages so that they can still be read, yet say what no server would: other numbers and texts,
-/// parts that are missing or come twice.
+/// Damages messages in ways that no server would. They can still be parsed, but numbers and texts are
+/// different, and fields are missing or come twice.
 class Storm {
 public:
     std::string Damage(const std::string& bytes) {
@@ -50,7 +50,7 @@ private:
             to.AddFixed64(number, std::bit_cast<uint64_t>(Pick({0.0, -1.0, 1e19, 1e39, 1e300, double(NAN)})));
     }
 
-    // The same storm each time, but for --gtest_shuffle.
+    // Random generator for the damage. Its seed is the same in each run, except with --gtest_shuffle.
     std::mt19937 m_random{static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed())};
 };
 
@@ -73,7 +73,7 @@ protected:
         };
     }
 
-    /// With a variable of each kind that matters.
+    /// Returns variables of all kinds that the client reads.
     static Proto::GameObject::MsgVarPool Variables() {
         namespace Object = Proto::GameObject;
         Object::MsgVarPool pool;
@@ -98,7 +98,7 @@ protected:
         add("pair", Object::Pair, pair);
         return pool;
     }
-    /// What a server says in good weather, by the event's number.
+    /// Returns undamaged world events, as the server would send them: each event's type and its message.
     static std::vector<std::pair<int32_t, std::string>> Events() {
         const std::string place = "msgPosDir{msgPosition{x:1 y:2 z:3} msgDirection{x:1 y:90 z:1}}";
         const std::string player =
@@ -171,7 +171,7 @@ TEST_F(StormTest, WhateverTheServerSaysTheClientGoesOn) {
         library.WorldEvent(type, storm.Damage(good));
         engine::RayHit hit;
         engine::physics::Raycast({{0, 5, 0}, {0, -1, 0}}, hit);
-        if (i % 10 == 0) app.Step(0.1);
+        if (i % 10 == 0) app.RunFrame(0.1);
         if (i % 100 == 0) {
             session->GetRoleList(nullptr);
             library.Answer("world_get_role_list", 0, storm.Damage(roles));
@@ -179,7 +179,7 @@ TEST_F(StormTest, WhateverTheServerSaysTheClientGoesOn) {
     }
     library.WorldEvent(18);
     TakeHeard();
-    Near("arrAddOrUpdObjs{msgPlayer{" + Player(77, "Zoe") + "}}");
+    SendNearby("arrAddOrUpdObjs{msgPlayer{" + Player(77, "Zoe") + "}}");
     EXPECT_EQ(TakeHeard(), Lines{"PlayerAdd Zoe"});
 }
 

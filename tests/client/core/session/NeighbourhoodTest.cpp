@@ -5,7 +5,8 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// People come and go near the own player; the test hands their avatars over when it likes.
+/// Fixture for players who appear and leave near the local player. Their avatars are created only when the
+/// test calls Deliver().
 class NeighbourhoodTest : public SessionTest {
 protected:
     NeighbourhoodTest() {
@@ -16,10 +17,11 @@ protected:
     }
 
     void Come(uint64_t id, const std::string& name) {
-        Near("arrAddOrUpdObjs{msgPlayer{" + Player(id, name) + "}}");
+        SendNearby("arrAddOrUpdObjs{msgPlayer{" + Player(id, name) + "}}");
     }
-    void Go(uint64_t id) { Near(engine::Format("arrDelIDs{{nID:{0} eType:Player}}", id)); }
-    /// The longest wait for an avatar ends.
+    void Go(uint64_t id) { SendNearby(engine::Format("arrDelIDs{{nID:{0} eType:Player}}", id)); }
+    /// Answers the oldest request for an avatar. If `any` is false, passes null, as if no avatar could be
+    /// created.
     engine::SceneObject* Deliver(bool any = true) {
         const auto callback = waiting.front();
         waiting.erase(waiting.begin());
@@ -64,7 +66,8 @@ TEST_F(NeighbourhoodTest, OneAfterTheOtherForEachPlayerButNobodyWaitsForOthers) 
 }
 
 TEST_F(NeighbourhoodTest, AnAvatarThatComesLateOrNeverHoldsNobodyUp) {
-    // None could be made; one comes when its space is left; one never comes.
+    // Ann's avatar can't be created. Bob's comes after the user has left the space. Cas's takes longer than
+    // the limit of 30 seconds.
     Come(6, "Ann");
     Deliver(false);
     Go(6);
@@ -81,7 +84,7 @@ TEST_F(NeighbourhoodTest, AnAvatarThatComesLateOrNeverHoldsNobodyUp) {
     TakeHeard();
     Come(8, "Cas");
     Go(8);
-    app.Step(31);
+    app.RunFrame(31);
     EXPECT_EQ(NetworkSetting::Instance()->GetPlayer(8), nullptr);
     Deliver();
     EXPECT_EQ(Avatars(), 1u);
@@ -124,7 +127,8 @@ TEST_F(NeighbourhoodTest, ARefreshedPlayerIsAnnouncedOnceWhicheverAvatarComesFir
 TEST_F(NeighbourhoodTest, PlacesThatAreNowhereCostOnlyTheirOwner) {
     const std::string ann = Player(6, "Ann");
     const std::string nowhere = engine::ReplaceAll(ann, "msgPosition{}", "msgPosition{x:nan}");
-    Near("arrAddOrUpdObjs{msgPlayer{" + nowhere + "}} arrAddOrUpdObjs{msgPlayer{" + Player(7, "Bob") + "}}");
+    SendNearby("arrAddOrUpdObjs{msgPlayer{" + nowhere + "}} arrAddOrUpdObjs{msgPlayer{" + Player(7, "Bob") +
+               "}}");
     Deliver();
     EXPECT_EQ(TakeHeard(), Lines{"PlayerAdd Bob"});
 }
@@ -140,21 +144,22 @@ TEST_F(NeighbourhoodTest, AListenerThatThrowsCostsOnlyItself) {
 TEST_F(NeighbourhoodTest, NpcsWithoutATemplateAreLeftToWhoeverListens) {
     std::shared_ptr<InstantiateNPCMessage> asked;
     session->AddListener([&](NetworkEvent, const engine::Payload& data) {
-        if (const auto message = data.Record<InstantiateNPCMessage>()) asked = message;
+        if (const auto message = data.GetShared<InstantiateNPCMessage>()) asked = message;
     });
     const std::string npc =
         "arrAddOrUpdObjs{msgNpc{msgChar{msgMapObj{msgObject{instanceID{nID:9 eType:Npc} varPool{}} "
         "msgPosDir{msgPosition{} msgDirection{}}} staticID:10}}}";
     session->SetCurrentState(NetworkManager::State::LeaveSpace);
-    Near(npc);
+    SendNearby(npc);
     EXPECT_FALSE(asked);
     session->SetCurrentState(NetworkManager::State::EnterSpace);
     ASSERT_TRUE(asked);
     EXPECT_EQ(asked->staticId, 10u);
     EXPECT_TRUE(NetworkSetting::Instance()->GetNearbyNPC(9));
-    Near("arrDelIDs{nID:9 eType:Npc}");
+    SendNearby("arrDelIDs{nID:9 eType:Npc}");
     EXPECT_TRUE(NetworkSetting::Instance()->GetNearbyNPC(9)) << "waits for the maker";
-    // A maker that says it twice ends nobody else's turn.
+    // The first onComplete() lets the client remove the NPC, which has left meanwhile. The second one must
+    // have no effect.
     asked->onComplete();
     asked->onComplete();
     EXPECT_FALSE(NetworkSetting::Instance()->GetNearbyNPC(9));
@@ -172,7 +177,7 @@ TEST_F(NeighbourhoodTest, TheOwnPlayerIsReplacedAlsoBeforeItsAvatarCame) {
     EXPECT_EQ(finished, 1);
     EXPECT_EQ(Avatars(), 1u);
     ASSERT_TRUE(GlobalData::Instance().Me);
-    // What a user saves lies with the role.
+    // The user's files are in a folder that is named after the id of the user's character.
     EXPECT_THAT(::PathUtils::TexturesFolderPath(),
                 testing::EndsWith(engine::Format("/{0}/Textures", GlobalData::Instance().Me->NetworkId)));
     session->DestroyPlayer();

@@ -52,7 +52,8 @@ TEST_F(SessionTest, TheWayIntoASpaceDependsOnWhereTheUserIs) {
     library.AnswerAll(1041);
     EXPECT_EQ(TakeHeard(), Lines{"enter 1041 none"});
 
-    // Who has just left may go in again at once; who could not leave is still there.
+    // The user may enter again while the request to leave is still running. If leaving fails, the user is
+    // still in the space, and EnterScene() sends nothing.
     session->LeaveWorld(nullptr);
     session->EnterScene(1, 2, 0, nullptr);
     EXPECT_EQ(TakeCalls(),
@@ -82,7 +83,7 @@ TEST_F(SessionTest, OtherAnswers) {
     }
     EXPECT_EQ(TakeHeard(), (Lines{"#delNpc 0 done", "#server_gm make 0 42:done"}));
 
-    // Server time is 1700000000 seconds and a bit.
+    // The server's time is 1700000000.999 seconds.
     for (const uint32_t end : {1'700'000'030u, 1'699'999'999u}) {
         session->ChatForbid("words", nullptr);
         Proto::SCChatForbidRes ban;

@@ -16,8 +16,9 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// The facade on a scene object, the world played by the fake library, the clock stepped by hand. `heard`
-/// gets a line for each session event: its name and what it brings.
+/// Fixture with a NetworkManager that talks to a fake of the native library for the world server. The clock
+/// only advances in app.RunFrame(). `heard` gets a line for each NetworkEvent: its name, and the text or the
+/// player's name that it brings.
 class SessionTest : public WorldTest {
 protected:
     SessionTest() {
@@ -29,7 +30,7 @@ protected:
         world->Init();
         session = engine::SceneObject::Create("Client")->AddComponent<NetworkManager>();
         session->AddListener([this](NetworkEvent e, const engine::Payload& data) { Hear(e, data); });
-        app.Step();
+        app.RunFrame();
         library.TakeCalls();
     }
     void TearDown() override {
@@ -41,17 +42,18 @@ protected:
         APPFramework::ServiceManager::ClearService();
     }
 
-    /// What was asked of the world, without its clock.
+    /// Returns the calls of the world library since the last TakeCalls(), except those for the server's time.
     Lines TakeCalls() {
         Lines calls = library.TakeCalls();
         std::erase(calls, "world_get_svr_timestamp");
         return calls;
     }
 
-    /// Messages are written as protobuf text.
+    /// Parses a message from protobuf text.
     template <typename Message>
     static Message Read(const std::string& fields) {
-        // Of doubled ids the client reads the one marked deprecated, and protobuf would say so each time.
+        // Some messages have two fields for the same id, and the client reads the deprecated one. Silence the
+        // warning that protobuf would log about that each time.
         const google::protobuf::LogSilencer quiet;
         Message message;
         EXPECT_TRUE(google::protobuf::TextFormat::ParseFromString(fields, &message)) << fields;
@@ -63,7 +65,7 @@ protected:
             "varPool{{}}}} msgPosDir{{msgPosition{{}} msgDirection{{}}}}}} staticID:1}} cliType:1",
             id, name);
     }
-    /// The server lets the own player, whose id is 5, into a space.
+    /// Sends the server's event that the local player, id 5, has entered a space.
     void Enter(uint64_t worldId, uint64_t spaceId, const std::string& more = "") {
         library.WorldEvent(
             8, Read<QELBase::Proto::SCEnterWordSpaceUpd>(engine::Format(
@@ -73,8 +75,8 @@ protected:
                    "msgTask{{}} msgTaskActivity{{}}}}}} resourceName:\"Plaza\" {3}",
                    worldId, spaceId, Player(5, "Me"), more)));
     }
-    /// A player is near, or gone.
-    void Near(const std::string& fields) {
+    /// Sends the server's event about players and objects nearby: who has appeared, changed or left.
+    void SendNearby(const std::string& fields) {
         library.WorldEvent(16, Read<QELBase::Proto::SCMsgNearbyUpd>(fields));
     }
     void ChooseRole() {
@@ -84,7 +86,7 @@ protected:
         library.TakeCalls();
     }
 
-    /// Notes "name code text" of an answer.
+    /// Returns a callback that adds "NAME CODE TEXT" to `heard`.
     NetworkManager::Answer NoteAnswer(const std::string& name) {
         return [this, name](NetworkErrorCode code, const Text& text) {
             heard.push_back(engine::Format("{0} {1} {2}", name, code, text.value_or("none")));
@@ -99,7 +101,7 @@ private:
     void Hear(NetworkEvent e, const engine::Payload& data) {
         std::string line = engine::EnumName(e);
         if (const auto* text = data.Get<std::string>(); text && !text->empty()) line += " " + *text;
-        if (const auto player = data.Record<NetworkPlayer>()) line += " " + player->name().value_or("");
+        if (const auto player = data.GetShared<NetworkPlayer>()) line += " " + player->name().value_or("");
         heard.push_back(line);
     }
 };

@@ -20,7 +20,8 @@ TEST_F(SessionTest, AnEntryTellsWhatTheUserHasAndThenWhereItIs) {
     EXPECT_EQ(TakeHeard(), expected);
     EXPECT_EQ(session->CurrentSpace->Id, 3u);
 
-    // Without an own player the user must still get out of the loading screen, and faces as before.
+    // If the server's message about entering a space has no player and no world, `session` still raises an
+    // event, so that the loading screen closes. InitRotation doesn't change.
     const auto entry = std::make_shared<Defines::EnterWorldUpd>();
     session->InitRotation = engine::Quaternion::Euler({0, 90, 0});
     session->OnReceiveData(Defines::WorldEventType::ENTER_WORLD_SUCCESS, {}, 0, entry);
@@ -80,7 +81,8 @@ TEST_F(SessionTest, ItemsKeepTheVariablesThatAChangeLeavesOut) {
     EXPECT_EQ(change({{"b", "2"}, {"c", "2"}}), all);
     EXPECT_EQ(change({}), all);
 
-    // The next account has others.
+    // When the user enters a world, the server sends a complete list of items, which replaces the items of
+    // the previous account.
     const auto complete = std::make_shared<Defines::PackItems>();
     complete->MapUpdate[7] = std::make_shared<Defines::PackItem>();
     session->SendPackItemChange(complete, NetworkEvent::PackageEnterWorldUpd);

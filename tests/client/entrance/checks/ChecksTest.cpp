@@ -24,8 +24,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using Vask::Internal::UI::PrivacyProtection;
 
-/// Does what the test tells it.
-class Updates : public HotFix::Protocol::IHotFixManager {
+/// Fake updater. It only stores its callbacks, so that tests can call them.
+class FakeHotFixManager : public HotFix::Protocol::IHotFixManager {
 public:
     void Init(std::function<void()> finish,
               std::function<void(std::shared_ptr<HotFix::UserChooseHotFixUpdate>)> choose,
@@ -44,7 +44,8 @@ public:
     bool started = false;
 };
 class UpdatesFetcher
-    : public Telvo::APPFramework::Core::ServiceFetcher<HotFix::Protocol::IHotFixManager, Updates> {};
+    : public Telvo::APPFramework::Core::ServiceFetcher<HotFix::Protocol::IHotFixManager, FakeHotFixManager> {
+};
 
 class ChecksTest : public Login::LoginTest {
 protected:
@@ -59,9 +60,9 @@ protected:
     static engine::Maybe<UI::CommonRemindWindow> Question() {
         return Windows().GetComponentBelow<UI::CommonRemindWindow>();
     }
-    static std::string Asks() { return Question() ? Question()->ContentTxtPro()->Text() : ""; }
-    bool Leaves() {
-        return Until([this] { return !app->Playing(); });
+    static std::string QuestionText() { return Question() ? Question()->ContentTxtPro()->Text() : ""; }
+    bool AwaitQuit() {
+        return Until([this] { return !app->IsRunning(); });
     }
 };
 
@@ -70,19 +71,19 @@ TEST_F(ChecksTest, WhoRefusesTheTermsIsAskedOnceMore) {
     const auto terms = Windows().GetComponentBelow<PrivacyProtection>();
     terms->disagreeBtn->Press();
     Question()->confirmBtn->Press();
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(Question());
     EXPECT_FALSE(check->IsDone());
     terms->agreeBtn->Press();
     EXPECT_TRUE(check->IsDone());
-    EXPECT_TRUE(app->Playing());
+    EXPECT_TRUE(app->IsRunning());
 
     terms->disagreeBtn->Press();
     Question()->cancelBtn->Press();
-    EXPECT_TRUE(Leaves());
+    EXPECT_TRUE(AwaitQuit());
 }
 
-/// Fails in a new way each time, and then succeeds.
+/// Try() fails three times, each time with another kind of exception, and then succeeds.
 struct Unlucky {
     engine::Task<> Try() {
         co_await engine::NextFrame();
@@ -106,9 +107,9 @@ TEST_F(ChecksTest, AStepThatFailsIsTriedAgainOrTheUserLeaves) {
     const engine::TaskHandle start = host.StartTask(TryUntilDone(&step, &Unlucky::Try));
     for (const char* told : {"存储空间不足", "启动时遇到问题", "启动时遇到问题"}) {
         ASSERT_TRUE(Until([] { return bool(Question()); }));
-        EXPECT_THAT(Asks(), HasSubstr(told));
+        EXPECT_THAT(QuestionText(), HasSubstr(told));
         Question()->confirmBtn->Press();
-        app->Step();
+        app->RunFrame();
     }
     EXPECT_TRUE(Until([&] { return !start.Running(); }));
     EXPECT_EQ(step.tries, 4);
@@ -117,30 +118,30 @@ TEST_F(ChecksTest, AStepThatFailsIsTriedAgainOrTheUserLeaves) {
     const engine::TaskHandle given = host.StartTask(TryUntilDone(&step, &Unlucky::Try));
     ASSERT_TRUE(Until([] { return bool(Question()); }));
     Question()->cancelBtn->Press();
-    EXPECT_TRUE(Leaves());
+    EXPECT_TRUE(AwaitQuit());
     EXPECT_TRUE(given.Running()) << "nothing goes on behind somebody who leaves";
 }
 
 TEST_F(ChecksTest, AnUpdateAsksWhereItCostsSomething) {
     const auto check = CheckHotfixUpdate::Create();
-    const auto updates = std::static_pointer_cast<Updates>(
+    const auto manager = std::static_pointer_cast<FakeHotFixManager>(
         APPFramework::ServiceManager::Get<HotFix::Protocol::IHotFixManager>());
-    ASSERT_TRUE(updates->started);
+    ASSERT_TRUE(manager->started);
     engine::Device& device = engine::Device::Get();
     uint64_t free = 500ull << 20;
     device.freeDiskSpace = [&] { return free; };
     const auto offer = [&] {
         const auto made = std::make_shared<HotFix::UserChooseHotFixUpdate>(40.0f * 1024, 100.0f * 1024);
-        updates->OnChoose(made);
+        manager->OnChoose(made);
         return made;
     };
     device.reachability = Reachability::LocalNetwork;
     EXPECT_TRUE(offer()->IsDone());
-    EXPECT_EQ(Asks(), "");
+    EXPECT_EQ(QuestionText(), "");
 
     device.reachability = Reachability::CarrierData;
     const auto costly = offer();
-    EXPECT_THAT(Asks(), HasSubstr("40.00MB流量"));
+    EXPECT_THAT(QuestionText(), HasSubstr("40.00MB流量"));
     EXPECT_FALSE(costly->IsDone());
     Question()->confirmBtn->Press();
     EXPECT_TRUE(costly->IsDone());
@@ -150,7 +151,7 @@ TEST_F(ChecksTest, AnUpdateAsksWhereItCostsSomething) {
     EXPECT_TRUE(offer()->IsDone()) << "the rest is on the disk";
     free = 30ull << 20;
     const auto large = offer();
-    EXPECT_THAT(Asks(), AllOf(HasSubstr("30.00MB"), HasSubstr("40.00MB")));
+    EXPECT_THAT(QuestionText(), AllOf(HasSubstr("30.00MB"), HasSubstr("40.00MB")));
     Question()->confirmBtn->Press();
     EXPECT_FALSE(large->IsDone()) << "there is still no room";
     free = 500ull << 20;
@@ -161,26 +162,27 @@ TEST_F(ChecksTest, AnUpdateAsksWhereItCostsSomething) {
                                                             {"Disk full. Path /a", "存储空间不足"}};
     for (const auto& [error, told] : failures) {
         const auto failure = std::make_shared<HotFix::HotfixUpdateError>(2, error);
-        // The loading panel's word of a full disk.
+        // If the disk is full, the loading panel also shows a notice. The question whether to try again has
+        // to replace this notice.
         Loading::Utils::ShowNotice(Windows().Transform(), "", "", "");
         EXPECT_TRUE(Until([] { return bool(Question()); }));
-        updates->OnError(failure);
-        app->Step();
+        manager->OnError(failure);
+        app->RunFrame();
         EXPECT_EQ(Windows().GetComponentsBelow<UI::CommonRemindWindow>().size(), 1u);
-        EXPECT_THAT(Asks(), HasSubstr(told));
+        EXPECT_THAT(QuestionText(), HasSubstr(told));
         Question()->confirmBtn->Press();
         EXPECT_TRUE(failure->IsDone());
     }
-    updates->OnFinish();
+    manager->OnFinish();
     EXPECT_TRUE(check->IsDone());
-    EXPECT_TRUE(app->Playing());
+    EXPECT_TRUE(app->IsRunning());
 
     free = 0;
     offer();
     Question()->cancelBtn->Press();
-    EXPECT_TRUE(Leaves());
+    EXPECT_TRUE(AwaitQuit());
 
-    // Where there is no cloud control, nobody could ever answer.
+    // Environment 0 has no server for the remote configuration, so there's nothing to wait for.
     using Environment::Protocol::IEnvironmentManager;
     APPFramework::ServiceManager::Get<IEnvironmentManager>()->SetEnvironment(0);
     EXPECT_TRUE(CheckHotfixUpdate::Create()->IsDone());
@@ -201,13 +203,13 @@ TEST_F(ChecksTest, ABlockedAccountWaitsForTheEndOfItsBan) {
     EXPECT_FALSE(Question());
 
     ASSERT_TRUE(window.OpenBlocked(failure(20073), again));
-    EXPECT_EQ(Asks(), "Later");
+    EXPECT_EQ(QuestionText(), "Later");
     EXPECT_FALSE(Question()->confirmBtn->Owner().Active());
     Run(3.5);
     ASSERT_TRUE(Question()->confirmBtn->Owner().Active());
     Question()->confirmBtn->Press();
     EXPECT_EQ(tries, 1);
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(Question());
 
     ASSERT_TRUE(window.OpenBlocked(failure(20057), again));
@@ -216,12 +218,12 @@ TEST_F(ChecksTest, ABlockedAccountWaitsForTheEndOfItsBan) {
 
     for (const char* failure : {"no JSON", ""}) {
         window.Open(failure, again);
-        EXPECT_EQ(Asks(), "网络连接异常，请重新尝试。");
+        EXPECT_EQ(QuestionText(), "网络连接异常，请重新尝试。");
     }
     Question()->confirmBtn->Press();
     EXPECT_EQ(tries, 2);
     window.OpenClosed(again);
-    EXPECT_EQ(Asks(), "您还没有登录。");
+    EXPECT_EQ(QuestionText(), "您还没有登录。");
 }
 
 TEST_F(ChecksTest, AVisitorWhoTriesAgainEnters) {
@@ -236,11 +238,12 @@ TEST_F(ChecksTest, AVisitorWhoTriesAgainEnters) {
     for (const outside::Fault& fault : faults) {
         server.AddFault(address, fault);
         ASSERT_TRUE(Window());
-        app->Step();
+        app->RunFrame();
         Visitor().Press();
         ASSERT_TRUE(Until([] { return bool(Question()); }));
         Question()->confirmBtn->Press();
-        // Whoever was refused may choose anew.
+        // If the server has refused the visitor, trying again opens the login window. After any other
+        // failure, trying again signs the visitor in at once.
         EXPECT_TRUE(Until([&] { return fault.status == 200 ? check->IsDone() : bool(Window()); }))
             << fault.status;
     }
@@ -252,16 +255,16 @@ TEST_F(ChecksTest, TheBackKeyQuitsWhenItComesTwice) {
     VR::Vask::KeyCodeManager::Instance()->Init();
     const auto press = [this] {
         engine::Input::Get().SetKey(engine::ui::KeyCode::Escape, true);
-        app->Step();
+        app->RunFrame();
         engine::Input::Get().SetKey(engine::ui::KeyCode::Escape, false);
-        app->Step();
+        app->RunFrame();
     };
     press();
     Run(2.1);
     press();
-    EXPECT_TRUE(app->Playing()) << "too late to count as twice";
+    EXPECT_TRUE(app->IsRunning()) << "too late to count as twice";
     press();
-    EXPECT_TRUE(Leaves());
+    EXPECT_TRUE(AwaitQuit());
 }
 
 TEST(PackageUpdate, KeepsThePackageByItsName) {

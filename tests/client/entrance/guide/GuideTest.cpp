@@ -29,7 +29,7 @@ using MetaCore::PlayerJoystickController;
 using testing::ElementsAre;
 using Lines = std::vector<std::string>;
 
-/// The shipped guides, with the shipped rig.
+/// Fixture for the shipped beginner's guides. `rig` is the player's object from the shipped boot scene.
 class GuideTest : public UI::UiTest {
 protected:
     explicit GuideTest(const std::string& profile = "phone") : UiTest(profile) {
@@ -46,9 +46,9 @@ protected:
     template <typename T>
     T& Open(const std::string& name) {
         const auto load =
-            engine::Catalog::Internal().LoadAsset<engine::Template>("mobile/UI/" + name + ".prefab");
+            engine::Catalog::OfClient().LoadAsset<engine::Template>("mobile/UI/" + name + ".prefab");
         for (int i = 0; i < 5000 && !load->Result(); ++i) {
-            app->Step(0);
+            app->RunFrame(0);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         guide = engine::Instantiate(load->Result()->Root());
@@ -96,7 +96,8 @@ TEST_F(GuideTest, ThePhonesGoesByWhatTheUserSees) {
     EXPECT_EQ(rig->GetComponents<PlayerJoystickController>().size(), 1u);
     EXPECT_NE(controller.moveJoystick, usual);
 
-    // The user looks east: sideways is south.
+    // The camera looks along the x axis, so a walk along the z axis is a walk sideways. The first lesson
+    // doesn't count it.
     const auto progress = [this] {
         return std::lround(Part("Background/Track/Progress").GetComponent<engine::ui::Image>()->FillAmount() *
                            100);
@@ -105,7 +106,7 @@ TEST_F(GuideTest, ThePhonesGoesByWhatTheUserSees) {
     Run(0.6);
     EXPECT_EQ(progress(), 0);
     Walk({0.7f, 0, 0});
-    // Nothing counts while the progress moves.
+    // While the progress bar moves, the guide ignores what the user does.
     Walk({0, 0, -0.7f});
     Run(0.6);
     EXPECT_EQ(progress(), 20);
@@ -137,7 +138,8 @@ TEST_F(GuideTest, ThePhonesGoesByWhatTheUserSees) {
 
 TEST_F(GuideTest, ThePhonesCanBeClosedAtAnyMoment) {
     auto& controller = *rig->GetComponent<PlayerJoystickController>();
-    // Seconds after its beginning: in the greeting, while the progress moves, and in a lesson.
+    // Seconds after which the guide is closed, but at least 4.1. The first two times are during the greeting,
+    // while the progress bar moves, and the third one is during a lesson.
     for (const double moment : {1.0, 4.2, 10.0}) {
         completed = 0;
         Open<BeginnerGuideMobile>("BeginnerGuideMobile");
@@ -152,7 +154,9 @@ TEST_F(GuideTest, ThePhonesCanBeClosedAtAnyMoment) {
         guide->Destroy();
         EXPECT_EQ(rig->GetComponents<PlayerJoystickController>().size(), 1u);
     }
-    // Who is quick finds the hand where the next lesson is.
+    // The guide shows an animated picture of a hand, which makes the gesture to learn. If the user finishes
+    // the walking lessons during the greeting, the hand must appear at its place for the lesson about looking
+    // around.
     Open<BeginnerGuideMobile>("BeginnerGuideMobile");
     const engine::Transform& eye = view->thirdCamera->Transform();
     for (const Vector3 way : {eye.Forward(), eye.Right()}) {
@@ -163,7 +167,8 @@ TEST_F(GuideTest, ThePhonesCanBeClosedAtAnyMoment) {
     Run(8);
     EXPECT_EQ(Part("Guide/Hand").Transform().Position(), Part("Guide/HandAtLook").Transform().Position());
     guide->Destroy();
-    // One that goes in the middle leaves nothing behind either.
+    // The guide replaces the player's joystick. It must restore the old one even if it's destroyed while it
+    // runs.
     Open<BeginnerGuideMobile>("BeginnerGuideMobile");
     guide->Destroy();
     Run(12);
@@ -193,9 +198,9 @@ TEST_F(DesktopGuideTest, KeysLightUpAndLeadOn) {
     Run(2.1);
     Press("Look/MouseGuide/MouseRightBtnGuide/NextButton");
     EXPECT_TRUE(Sees("Look")) << "nobody has looked round yet";
-    engine::Input::Get().Press(1);
+    engine::Input::Get().PressButton(1);
     Run(0.1);
-    engine::Input::Get().Release(1);
+    engine::Input::Get().ReleaseButton(1);
     EXPECT_TRUE(Sees("Look/MouseGuide/MouseRightBtnGuide/MouseRightBtnHighlight"));
     Press("Look/MouseGuide/MouseRightBtnGuide/NextButton");
 
@@ -212,7 +217,7 @@ TEST_F(DesktopGuideTest, KeysLightUpAndLeadOn) {
     EXPECT_TRUE(Sees(keys + "WKeyActivated") && !Sees(keys + "WKeyNoneActivated"));
     const SceneObject& card = Part("Move/WASDGuide");
     const auto progress = [&]() -> SceneObject& { return card.Child(card.ChildCount() - 1); };
-    ASSERT_TRUE(app->StepUntil([&] { return progress().ChildCount() > 1; })) << "it comes from the disk";
+    ASSERT_TRUE(app->RunUntil([&] { return progress().ChildCount() > 1; })) << "it comes from the disk";
     EXPECT_NEAR(progress().Child(1).Transform().LocalScale().x, 0.8f, 1e-4f);
     enter();
     EXPECT_TRUE(Sees("Assistant")) << "without waiting for the button";
@@ -263,7 +268,8 @@ TEST_F(HeadsetGuideTest, LeafsThroughItsPages) {
 
 // ---- Pages without a shipped template
 
-/// An object with so many others below it, which it names by place; each is a button and a toggle.
+/// Creates a page with this number of child objects, and lists them in its ExtralDatas. Each child has a
+/// button and a toggle, and its index as the name.
 template <typename T>
 T& MakePage(size_t parts) {
     SceneObject* page = SceneObject::Create("Page", nullptr, true);

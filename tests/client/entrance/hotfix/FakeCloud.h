@@ -14,7 +14,8 @@ using Telvo::Zuzi::QEL::CloudController::Protocol::GRPCChannelStatusMsg;
 using Telvo::Zuzi::QEL::CloudController::Protocol::ICloudControllerManager;
 using Telvo::Zuzi::QEL::CloudController::Protocol::IPEndPoint;
 
-/// Holds texts; asked for another one, it answers nothing, or that the stream broke.
+/// Fake cloud control (the client's remote configuration) that serves only `texts`. A request for any other
+/// text gets no response or, if `broken` is true, the status Disconnected.
 class FakeCloud : public ICloudControllerManager {
 public:
     void Init(const IPEndPoint&, const std::string&, const std::string&, const std::string&,
@@ -40,11 +41,11 @@ public:
 
     std::map<std::string, std::string> texts;
     bool broken = false;
-    /// So many times nobody is there to connect to; then the texts come.
+    /// Number of Reconnect() calls until the server can be reached.
     int away = 0;
 };
 
-/// Makes a service of something that the test holds.
+/// Makes the test's object `service` available as the service for `Interface`.
 template <typename Interface>
 class Provide : public Core::CachedServiceFetcher<Interface> {
 public:
@@ -62,7 +63,8 @@ void Register(const std::shared_ptr<Service>& service) {
     ServiceManager::RegisterService(std::make_shared<Provide<Interface>>());
 }
 
-/// An environment whose packages come from these addresses, and whose users keep files at another one.
+/// Registers an environment, a set of servers. `packages` and `worlds` are the URLs from which packages may
+/// be downloaded, and `files` is the URL of the users' files.
 inline void RegisterEnvironment(const std::string& packages, const std::string& worlds = "",
                                 const std::string& files = "") {
     namespace Environment = Telvo::Zuzi::QEL::Environment;

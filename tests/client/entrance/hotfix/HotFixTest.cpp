@@ -15,7 +15,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// An updater that does what the test says.
+/// Fake downloader. Tests set its state.
 class FakeUpdater : public Protocol::IAssetsDownloader {
 public:
     explicit FakeUpdater(std::shared_ptr<Protocol::IAssets> assets) : IAssetsDownloader(std::move(assets)) {}
@@ -35,7 +35,7 @@ public:
     void StopUpdate() override { running = false, ++stops; }
     void StopUpdateAsync(std::function<void()>) override {}
     void CleanOldBundles() override { cleaned = true; }
-    bool Unfinished() const override { return unfinished; }
+    bool IsUnfinished() const override { return unfinished; }
 
     void Finish() { running = false, done = true; }
 
@@ -97,11 +97,11 @@ protected:
         Settings::Get().data.clear();
     }
 
-    void Pass(double seconds) {
-        for (double left = seconds; left > 0; left -= 0.1) app.Step(0.1);
+    void Run(double seconds) {
+        for (double left = seconds; left > 0; left -= 0.1) app.RunFrame(0.1);
     }
     Lines Notes() { return std::exchange(notes, {}); }
-    FakeUpdater& Of(const std::string& dir) { return *creator->updaters.at(dir); }
+    FakeUpdater& UpdaterOf(const std::string& dir) { return *creator->updaters.at(dir); }
 
     const std::shared_ptr<FakeCloud> cloud = std::make_shared<FakeCloud>();
     const std::shared_ptr<FakeCreator> creator = std::make_shared<FakeCreator>();
@@ -122,7 +122,7 @@ TEST_F(HotFixTest, NothingToDoEndsAtOnce) {
     for (const auto& texts : cases) {
         cloud->texts = texts;
         manager->StartHotFix();
-        Pass(0.5);
+        Run(0.5);
         EXPECT_THAT(Notes(), ElementsAre("finish"));
     }
     EXPECT_THAT(creator->created, ElementsAre("home", "park", "telvo shipped"));
@@ -131,11 +131,11 @@ TEST_F(HotFixTest, NothingToDoEndsAtOnce) {
 TEST_F(HotFixTest, WhateverGoesWrongIsToldAndTriedAgain) {
     creator->prepare = [](FakeUpdater&) { throw std::runtime_error("no room"); };
     manager->StartHotFix();
-    Pass(0.5);
+    Run(0.5);
     EXPECT_THAT(Notes(), ElementsAre("error 0 no room"));
     creator->prepare = nullptr;
     error->StartRetry();
-    Pass(0.5);
+    Run(0.5);
     EXPECT_THAT(Notes(), ElementsAre("finish"));
 }
 
@@ -159,13 +159,14 @@ TEST_F(HotFixTest, OnlyKnownServersBringTheClientsOwnContent) {
         cloud->texts["hotfix"] = address;
         creator->created.clear();
         manager->StartHotFix();
-        Pass(0.5);
+        Run(0.5);
         EXPECT_THAT(Notes(), ElementsAre("finish")) << address;
         EXPECT_EQ(creator->created.back() == "telvo shipped", known) << address;
     }
-    // Nor may they send anybody elsewhere, for a world neither.
+    // Known servers must not redirect the client to unknown ones. This also applies to the packages of
+    // worlds.
     const auto world = MetaEntrance::TelvoAssetsCreator().CreateAssets("park", false);
-    for (const AddressCheck& allows : {Of("telvo").Assets().GetUrlCheck(), world->GetUrlCheck()}) {
+    for (const AddressCheck& allows : {UpdaterOf("telvo").Assets().GetUrlCheck(), world->GetUrlCheck()}) {
         EXPECT_TRUE(allows("https://content/main/lamp..dll"));
         EXPECT_FALSE(allows("https://elsewhere/main/lamp.dll"));
     }
@@ -178,25 +179,25 @@ TEST_F(HotFixTest, LoadsPackageAfterPackage) {
         updater.update = dir == "home" ? 0 : updater.total / 2;
     };
     manager->StartHotFix();
-    Pass(1);
+    Run(1);
     EXPECT_THAT(Notes(), ElementsAre("offer 1.5 of 3"));
-    Pass(60);
-    EXPECT_EQ(Of("park").starts, 0);
+    Run(60);
+    EXPECT_EQ(UpdaterOf("park").starts, 0);
     offer->StartUpdate();
-    Pass(0.2);
+    Run(0.2);
     EXPECT_THAT(Notes(), ElementsAre("start 3"));
-    EXPECT_EQ(Of("telvo").starts, 0);
-    Of("park").progress = 0.5;
-    Pass(0.2);
+    EXPECT_EQ(UpdaterOf("telvo").starts, 0);
+    UpdaterOf("park").progress = 0.5;
+    Run(0.2);
     EXPECT_FLOAT_EQ(progress, (1024 + 512 + 512) / 3072.f);
-    Of("park").Finish();
-    Pass(0.2);
-    EXPECT_TRUE(Of("park").cleaned);
+    UpdaterOf("park").Finish();
+    Run(0.2);
+    EXPECT_TRUE(UpdaterOf("park").cleaned);
     EXPECT_FLOAT_EQ(progress, (2048 + 512) / 3072.f);
-    Of("telvo").Finish();
-    Pass(0.2);
+    UpdaterOf("telvo").Finish();
+    Run(0.2);
     EXPECT_THAT(Notes(), ElementsAre("finish"));
-    EXPECT_EQ(Of("home").starts, 0);
+    EXPECT_EQ(UpdaterOf("home").starts, 0);
 }
 
 TEST_F(HotFixTest, EveryWaitBeforeTheOfferIsWatched) {
@@ -226,15 +227,15 @@ TEST_F(HotFixTest, EveryWaitBeforeTheOfferIsWatched) {
         SCOPED_TRACE(one.what);
         one.harm();
         manager->StartHotFix();
-        Pass(14.5);
+        Run(14.5);
         EXPECT_EQ(notes.empty(), one.late);
-        Pass(1);
+        Run(1);
         EXPECT_THAT(Notes(), ElementsAre("error 0 " + one.message));
         cloud->texts = all;
         cloud->broken = false;
         creator->prepare = nullptr;
         error->StartRetry();
-        Pass(1);
+        Run(1);
         EXPECT_THAT(Notes(), ElementsAre("finish"));
     }
 }
@@ -242,70 +243,70 @@ TEST_F(HotFixTest, EveryWaitBeforeTheOfferIsWatched) {
 TEST_F(HotFixTest, AServerThatWasAwayForAMomentIsFound) {
     cloud->away = 3;
     manager->StartHotFix();
-    Pass(3.5);
+    Run(3.5);
     EXPECT_THAT(Notes(), ElementsAre());
-    Pass(2);
+    Run(2);
     EXPECT_THAT(Notes(), ElementsAre("finish"));
 }
 
 TEST_F(HotFixTest, AStalledDownloadIsStoppedAndTriedAgain) {
     creator->prepare = [](FakeUpdater& updater) { updater.total = updater.update = 1024; };
     manager->StartHotFix();
-    Pass(0.5);
+    Run(0.5);
     offer->StartUpdate();
     Notes();
-    FakeUpdater& home = Of("home");
-    Pass(6);
+    FakeUpdater& home = UpdaterOf("home");
+    Run(6);
     home.progress = 0.1f;
-    Pass(6.5);
-    home.busy = true;  // verifying a large file shows no progress
-    Pass(20);
+    Run(6.5);
+    home.busy = true;  // no progress is reported while a large file is verified
+    Run(20);
     home.busy = false;
-    Pass(6.5);
+    Run(6.5);
     EXPECT_THAT(Notes(), ElementsAre("start 3"));
-    Pass(1);
+    Run(1);
     EXPECT_THAT(Notes(), ElementsAre("error 0 progress timeout"));
     EXPECT_EQ(home.stops, 1);
     error->StartRetry();
-    Pass(1.5);
+    Run(1.5);
     EXPECT_EQ(home.starts, 1);
-    Pass(1);
+    Run(1);
     EXPECT_EQ(home.starts, 2);
     home.error = "MD5 check failed";
     home.Finish();
-    Pass(0.2);
+    Run(0.2);
     EXPECT_THAT(Notes(), ElementsAre("error 1 MD5 check failed"));
 
-    // The end of this flow leaves other tasks of the application alone.
+    // Dispose() stops the update, but not the application's other tasks.
     home.error.clear();
     error->StartRetry();
-    Pass(2.5);
+    Run(2.5);
     const TaskHandle other = Utility::App::Instance()->StartTask([]() -> Task<> { co_await Seconds(100); }());
     manager->Dispose();
     EXPECT_FALSE(home.running);
     EXPECT_TRUE(other.Running());
-    Pass(20);
+    Run(20);
     EXPECT_THAT(Notes(), ElementsAre());
 
-    // Also when a callback asks for it that comes before the start has returned.
+    // A callback may call Dispose() even before StartHotFix() has returned.
     cloud->texts.clear();
     cloud->broken = true;
     onError = [this] { manager->Dispose(); };
     manager->StartHotFix();
     EXPECT_THAT(Notes(), ElementsAre("error 0 Disconnected"));
     error->StartRetry();
-    Pass(1);
+    Run(1);
     EXPECT_THAT(Notes(), ElementsAre());
 }
 
 TEST_F(HotFixTest, RefusingQuits) {
     creator->prepare = [](FakeUpdater& updater) { updater.total = updater.update = 1; };
     manager->StartHotFix();
-    Pass(0.5);
+    Run(0.5);
     offer->CancelUpdate();
-    EXPECT_FALSE(app.Playing());
-    Pass(1);
-    EXPECT_EQ(Of("home").starts, 0);
+    EXPECT_FALSE(app.IsRunning());
+    Run(1);
+    EXPECT_EQ(UpdaterOf("home").starts, 0);
 }
 
 }  // namespace engine::test

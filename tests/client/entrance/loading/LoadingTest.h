@@ -18,14 +18,15 @@ using engine::Ref;
 using Status = MetaCore::Message::SceneLoadingStatus;
 using Lines = std::vector<std::string>;
 
-/// The shipped loading panel between the UI root and the entry windows.
+/// Fixture for the shipped loading panel. Also has the UI root, and the root of the entry windows, which open
+/// before the user enters the first space.
 class LoadingTest : public UI::UiTest {
 protected:
     explicit LoadingTest(const std::string& profile = "phone") : UiTest(profile) {
         Vask::Internal::UI::RegisterEntryWindows();
         RegisterLoadingTypes();
         OpenEntryRoot();
-        app->Step();
+        app->RunFrame();
         MetaCore::GlobalData::Instance().GetCurSpace()->name = "花园";
         Hear({"OnLoadingPanelEnd", "ControlPlayerCollider", "ConferenceDisableAWSD", "ConferenceEnableAWSD"},
              heard);
@@ -37,18 +38,19 @@ protected:
         return service->Open(LoadingMode::SceneSwitch, 0, 0,
                              std::make_shared<OpenExtra_SceneSwitch>(space, false, forceNew));
     }
-    static void Tell(Status status, float progress = 0) {
+    static void SendStatus(Status status, float progress = 0) {
         const auto state = std::make_shared<MetaCore::Message::SceneLoading>();
         state->status = status;
         state->progress = progress;
         MetaCore::GlobalData::SendCoreEvent("SceneLoading", state, true);
     }
-    /// For what is read beside the main thread: frames of no length, so that time stands still here.
+    /// Runs frames until `done` returns true, without advancing the clock. This gives other threads time to
+    /// load files.
     void Until(const std::function<bool()>& done) {
         const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
         while (!done()) {
             ASSERT_LT(std::chrono::steady_clock::now(), limit);
-            app->Step(0);
+            app->RunFrame(0);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     }
@@ -57,7 +59,7 @@ protected:
         return engine::Scenes::Get().FindFirst<UI::CommonRemindWindow>();
     }
     using UiTest::Shown;
-    /// Nothing for a text that can't be seen.
+    /// Returns the label's text, or an empty string if the label is hidden.
     static std::string Shown(const Ref<engine::ui::TextGraphic>& text) {
         return text->Owner().ActiveInHierarchy() ? text->Text() : "";
     }

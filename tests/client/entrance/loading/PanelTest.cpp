@@ -11,8 +11,8 @@ class LoadingPanels : public LoadingTest {};
 
 TEST_F(LoadingPanels, AnUpdateTellsSizeSpeedAndTime) {
     EXPECT_TRUE(service->Open(LoadingMode::HotfixUpdate, 0, 200, nullptr));
-    app->Step(0);
-    // The screen is turned to where there is least room.
+    app->RunFrame(0);
+    // Turn the screen upright, where the panel has the least room.
     engine::Settings::Get().width = 720;
     engine::Settings::Get().height = 1280;
     const Ref<LoadingPanel> panel = Panel();
@@ -27,7 +27,7 @@ TEST_F(LoadingPanels, AnUpdateTellsSizeSpeedAndTime) {
     EXPECT_THAT(Shown(panel->_hotFixLoadingText), HasSubstr("60MB</color>/200MB (30%) 速度20MB/S"));
     EXPECT_EQ(Shown(panel->hotFixProcessText), "预计剩余时间：小于1分钟");
     const auto width = [](engine::ui::TextGraphic& text) {
-        return text.Wish(engine::ui::Axis::Horizontal).preferred;
+        return text.MeasureSize(engine::ui::Axis::Horizontal).preferred;
     };
     EXPECT_LT(width(*panel->_versionInfo) + width(*panel->hotFixProcessText),
               engine::RectangleTransform::Of(panel->_loadingProcess->Owner())->Rect().width);
@@ -50,16 +50,16 @@ TEST_F(LoadingPanels, AnUpdateTellsSizeSpeedAndTime) {
 TEST_F(LoadingPanels, TheShownProgressRunsAfterTheRealOne) {
     Enter();
     const Ref<LoadingPanel> panel = Panel();
-    app->Step();
+    app->RunFrame();
     panel->UpdateLoadingProcess(0.5f);
-    app->Step(0.5);
+    app->RunFrame(0.5);
     EXPECT_FLOAT_EQ(panel->CurShowProgress(), 0.2f);
     panel->UpdateLoadingProcess(0.8f);
-    app->Step();
+    app->RunFrame();
     EXPECT_FLOAT_EQ(panel->CurShowProgress(), 0.5f);
     EXPECT_EQ(Shown(panel->processText), "50%");
     panel->UpdateLoadingProcess(1, true);
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(Shown(panel->_loadingText), "加载完成");
 }
 
@@ -95,13 +95,14 @@ protected:
         Pictures().OnEndDrag(pointer);
         Run(1.5);
     }
-    /// The pictures have come, and the strip is set up.
+    /// Waits until the pictures have been loaded and the strip of pictures is ready.
     void UntilReady() {
         const auto strip = Pictures().Owner().Find("Pictures/1")->GetComponent<engine::ui::Image>();
         Until([&] { return strip->Sprite() != nullptr; });
         Run(0.4);
     }
-    /// Of the strip, in places.
+    /// Returns the strip's scroll position in pictures: 1 at the first one, 1.5 halfway to the second one.
+    /// `pictures` is the number of pictures.
     float Place(int pictures) {
         return Pictures().GetComponent<engine::ui::ScrollView>()->HorizontalPosition() *
                static_cast<float>(pictures + 1);

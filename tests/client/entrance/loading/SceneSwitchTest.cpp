@@ -27,21 +27,21 @@ TEST_F(SceneSwitch, ShowsEachStateInTurnAndGivesEverythingBack) {
     RtcClient::Instance()->SetVoiceRange(8);
     RtcClient::Instance()->SetSpeakerEnable(false, false);
     AudioListener::SetVolume(0.6f);
-    engine::VideoPlayer::SetVolumeOfAll(0.7f);
+    engine::VideoPlayer::SetMasterVolume(0.7f);
     EXPECT_TRUE(Enter());
-    EXPECT_EQ(engine::VideoPlayer::VolumeOfAll(), 0);
+    EXPECT_EQ(engine::VideoPlayer::MasterVolume(), 0);
     EXPECT_TRUE(service->IsLoading());
     EXPECT_EQ(Panel()->destination->Text(), "花园");
     EXPECT_EQ(RtcClient::Instance()->GetVoiceRange(), 0);
     EXPECT_EQ(engine::Preferences::Get().GetFloat("VOICERANGE"), 8) << "a kill now would silence everybody";
 
-    Tell(Status::BeginDownload);
-    Tell(Status::DownloadProgressing, 1);
+    SendStatus(Status::BeginDownload);
+    SendStatus(Status::DownloadProgressing, 1);
     Run(0.1);
     EXPECT_TRUE(Panel()->IsDownloading());
-    Tell(Status::EndDownload);
-    Tell(Status::BeginLoad);
-    Tell(Status::LoadProgressing, 0.95f);
+    SendStatus(Status::EndDownload);
+    SendStatus(Status::BeginLoad);
+    SendStatus(Status::LoadProgressing, 0.95f);
     MetaCore::GlobalData::SendCoreEvent("EnterSpace", {}, true);
     service->Close();
     Run(1.1);
@@ -57,27 +57,27 @@ TEST_F(SceneSwitch, ShowsEachStateInTurnAndGivesEverythingBack) {
     EXPECT_THAT(heard, ElementsAre("ConferenceDisableAWSD", "ControlPlayerCollider 0",
                                    "ControlPlayerCollider 1", "OnLoadingPanelEnd 1", "ConferenceEnableAWSD"));
     EXPECT_FLOAT_EQ(AudioListener::Volume(), 0.6f);
-    EXPECT_EQ(engine::VideoPlayer::VolumeOfAll(), 0.7f);
+    EXPECT_EQ(engine::VideoPlayer::MasterVolume(), 0.7f);
     EXPECT_EQ(RtcClient::Instance()->GetVoiceRange(), 8);
     EXPECT_FALSE(RtcClient::Instance()->GetSpeakerEnable(false));
 }
 
 TEST_F(SceneSwitch, RepeatedStatesAndAScreenThatIsUpAlreadyChangeNothing) {
     Enter();
-    for (const float progress : {0.3f, 0.3f, 0.31f}) Tell(Status::LoadProgressing, progress);
+    for (const float progress : {0.3f, 0.3f, 0.31f}) SendStatus(Status::LoadProgressing, progress);
     Run(1.7);
     const float reached = Panel()->CurShowProgress();
     EXPECT_THAT(reached, FloatNear(0.3f, 0.02f));
     EXPECT_FALSE(Enter()) << "it is there";
-    Tell(Status::BeginLoad);
+    SendStatus(Status::BeginLoad);
     Run(0.1);
     EXPECT_GE(Panel()->CurShowProgress(), reached);
     EXPECT_TRUE(Enter(1, true));
     EXPECT_EQ(Panel()->CurShowProgress(), 0);
 }
 
-/// Who goes on to the next space before the last screen has closed has one all the way, and normal sound
-/// after.
+/// The user goes on to another space while the loading screen is still closing. The screen must stay until
+/// the user is there, and the sound must be normal afterwards.
 TEST_F(SceneSwitch, OpeningEndsAClosingThatHasBegun) {
     AudioListener::SetVolume(1);
     Enter();
@@ -111,7 +111,7 @@ TEST_F(SceneSwitch, AnotherModeClosesItAtOnceAndHearsNoStates) {
     Enter();
     service->Open(LoadingMode::HotfixUpdate, 0, 10, nullptr);
     EXPECT_FALSE(Manager().IsLoading);
-    Tell(Status::BeginLoad);
+    SendStatus(Status::BeginLoad);
     Run(0.1);
     EXPECT_TRUE(Panel()->IsDownloading());
     EXPECT_FALSE(service->Open(LoadingMode{7}, 0, 0, nullptr));
@@ -138,10 +138,10 @@ TEST_F(SceneSwitch, TheAdaptorDecoratesAndHurriesIt) {
     adaptors.Register(typeid(Adaptor::ILoadingServiceAdaptor), decoration);
     Enter();
     EXPECT_EQ(Panel()->destination->Text(), "码头");
-    Tell(Status::BeginLoad);
-    Tell(Status::EndLoad);
+    SendStatus(Status::BeginLoad);
+    SendStatus(Status::EndLoad);
     service->Close();
-    for (int frame = 0; frame < 3; ++frame) app->Step();
+    for (int frame = 0; frame < 3; ++frame) app->RunFrame();
     EXPECT_FALSE(Panel());
     EXPECT_EQ(decoration->calls, "open close ");
     adaptors.UnRegister(typeid(Adaptor::ILoadingServiceAdaptor));
@@ -197,24 +197,24 @@ TEST_F(HeadsetSceneSwitch, NothingElseIsSeenButItsDialogsCanBeAnswered) {
     using Vask::Internal::UI::Question;
     Question question;
     question.Open("标题", "内容", Question::Type::OneChoosen);
-    EXPECT_EQ(engine::ui::Canvas::Above(&question->Owner())->Owner().Layer(), loading);
-    app->Step();
+    EXPECT_EQ(engine::ui::Canvas::FindAbove(&question->Owner())->Owner().Layer(), loading);
+    app->RunFrame();
     EXPECT_EQ(hand.Layer(), loading);
     question.Close();
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(hand.Layer(), layer);
 
     engine::SceneObject* notice = engine::SceneObject::Create("Notice");
     Vask::Internal::UI::VaskUI::Instance()->Open(&notice->Transform(), false);
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(hand.Layer(), loading);
     notice->SetParent(&Layer("Interactive"));
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(hand.Layer(), layer) << "it has gone elsewhere";
 
     Utils::ShowOneChooseWindow("标题", "内容", "好", nullptr, loading, nullptr);
     Dialog();
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(hand.Layer(), loading);
     service->Close();
     Run(1);
@@ -238,14 +238,14 @@ TEST_F(HeadsetSceneSwitch, BothAnswersAreSeenAndPressed) {
         const auto window = Dialog();
         Run(0.5);
         const auto& button = first ? window->cancelBtn : window->confirmBtn;
-        EXPECT_TRUE(engine::ui::eyes::See(button->Owner()));
-        const engine::Vector3 place =
+        EXPECT_TRUE(engine::ui::eyes::IsVisible(button->Owner()));
+        const engine::Vector3 position =
             engine::Camera::Main()->WorldToScreenPoint(button->Transform().Position());
-        mouse.MoveMouse({place.x, place.y});
+        mouse.MoveMouse({position.x, position.y});
         Run(0.05);
-        mouse.Press();
+        mouse.PressButton();
         Run(0.05);
-        mouse.Release();
+        mouse.ReleaseButton();
         Run(0.05);
     }
     EXPECT_EQ(answers, "back again");

@@ -27,7 +27,8 @@ using engine::ui::Button;
 using engine::ui::InputField;
 using Lines = std::vector<std::string>;
 
-/// The windows of the start, a provider of the sign-in and a server of its own.
+/// Fixture with a login service, a local server, and the entry windows, which open before the user enters the
+/// first space.
 class LoginTest : public UI::UiTest {
 protected:
     LoginTest(const std::string& profile, const APPFramework::Assembly& provider,
@@ -35,7 +36,7 @@ protected:
         : UiTest(profile), server(options) {
         m_sink = engine::Logger::Shared().SetSink(
             [this](engine::Severity, std::string_view line) { m_log += std::string(line) + "\n"; });
-        // Signatures carry the time.
+        // Begin at the real time, because the signatures of requests contain it.
         app->clock.SetManual(std::time(nullptr) * 1000);
         engine::web::Start(*app);
         Vask::Internal::UI::RegisterEntryWindows();
@@ -63,7 +64,7 @@ protected:
         APPFramework::ServiceManager::ClearService();
     }
 
-    /// Takes the servers from the folder "site", below the data's.
+    /// Reads the servers' addresses from the folder "site" in the data folder.
     void ReadEnvironment() {
         engine::Settings& settings = engine::Settings::Get();
         const std::string content = std::exchange(settings.content, settings.data + "/site");
@@ -79,26 +80,27 @@ protected:
     static EventCenter& Center() { return Utils::Service()->EventCenter(); }
     void Hear(EventType type, const engine::Payload& payload) {
         heard.push_back(engine::EnumName(type));
-        if (const auto error = payload.Record<MetaCore::Message::SMSErrorInfo>())
+        if (const auto error = payload.GetShared<MetaCore::Message::SMSErrorInfo>())
             heard.back() += " " + engine::ToText(error->resultCode);
         last = payload;
     }
-    /// Lets the server and the device's threads keep up.
+    /// Runs frames until `done` returns true, with pauses that give the server and the device's threads time
+    /// to work. Returns false after about five seconds.
     bool Until(const std::function<bool()>& done) {
         for (int i = 0; i < 5000 && !done(); ++i) {
-            app->Step();
+            app->RunFrame();
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         return done();
     }
-    /// Until this event comes; then all since the last call.
-    Lines Heard(const std::string& event) {
+    /// Waits for an event that begins with this text. Returns all events since the last call.
+    Lines AwaitEvent(const std::string& event) {
         Until([&] { return std::ranges::any_of(heard, [&](auto& one) { return one.starts_with(event); }); });
         return std::exchange(heard, {});
     }
 
     static SceneObject& Windows() { return Vask::Internal::UI::VaskUI::Instance()->MobileTrans->Owner(); }
-    /// None when it can't be seen.
+    /// Returns the login window; null if it's hidden or closed.
     static engine::Maybe<LoginWindow> Window() { return Windows().GetComponentBelow<LoginWindow>(); }
     template <typename T>
     static T& Get(const std::string& path) {
@@ -116,7 +118,7 @@ protected:
             ->GetComponentBelow<engine::ui::TextGraphic>(true)
             ->Text();
     }
-    /// The note that can be seen.
+    /// Returns the name of the tip that the window shows; empty if it shows none.
     std::string Tip() {
         Run(0.4);
         for (const std::string name : {"CodeSent", "OpenLink", "WrongNumber", "Banned", "Error"}) {
@@ -129,7 +131,7 @@ protected:
     Lines heard;
     engine::Payload last;
     outside::LocalServer server;
-    /// None of them may stand in the log at the end.
+    /// Texts that the log must not contain at the end.
     Lines secrets{"13800001234", "001234"};
 
 private:

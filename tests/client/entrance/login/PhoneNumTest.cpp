@@ -4,14 +4,14 @@
 #include "engine/device/ProtectedStore.h"
 #include "tests/client/entrance/login/LoginTest.h"
 
-// The provider that does without the account service's SDK.
+// Tests for the login service that works without the SDK of the account service.
 
 namespace Telvo::Zuzi::QEL::Login::PhoneNum {
 namespace {
 
 constexpr const char* Number = "13800001234";
 
-/// As somebody would who registers it after all.
+/// Registers the login service under test. The client itself registers another one.
 class RegisteredFetcher : public APPFramework::Core::ServiceFetcher<ILoginService, LoginService> {};
 
 class PhoneNumber : public LoginTest {
@@ -30,7 +30,7 @@ protected:
     static std::string Stored(const char* name) {
         return engine::ProtectedStore::Get().Read(name).value_or("none");
     }
-    /// On the UI root, where this provider opens it.
+    /// Returns the login window. This login service opens it on the UI root, not among the entry windows.
     static LoginWindow& Opened() {
         return *UI::UIManager::Instance()->Owner().GetComponentBelow<LoginWindow>();
     }
@@ -42,29 +42,29 @@ TEST_F(PhoneNumber, TheBackEndKnowsWhoComesBack) {
     EXPECT_EQ(UI::UIManager::Instance()->GetUIWindowCount(), 1u);
     heard.clear();
     Center().Send(EventType::GetVerifyNumber, Number);
-    EXPECT_EQ(Heard("OnGet"), (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
+    EXPECT_EQ(AwaitEvent("OnGet"), (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
     using Info = MetaCore::Message::AccountVerifyNumberLoginInfo;
     Center().Send(EventType::VerifyNumberLogin, std::make_shared<Info>(Info{Number, "1"}));
-    EXPECT_EQ(Heard("OnLogin"), (Lines{"VerifyNumberLogin", "OnSMSError 30002", "OnLoginFail"}));
+    EXPECT_EQ(AwaitEvent("OnLogin"), (Lines{"VerifyNumberLogin", "OnSMSError 30002", "OnLoginFail"}));
     EXPECT_TRUE(Opened().Owner().ActiveInHierarchy());
     Center().Send(EventType::VerifyNumberLogin, std::make_shared<Info>(Info{Number, "001234"}));
-    EXPECT_EQ(Heard("OnLogin").back(), "OnLoginSucceed");
-    EXPECT_EQ(Heard("StopLooper").back(), "StopLooperLoginCheck") << "the window is open";
+    EXPECT_EQ(AwaitEvent("OnLogin").back(), "OnLoginSucceed");
+    EXPECT_EQ(AwaitEvent("StopLooper").back(), "StopLooperLoginCheck") << "the window is open";
     const VerifyResult who = Service().VerifyResult();
     secrets.push_back(who.vr_token);
     EXPECT_TRUE(Service().IsLogin());
     EXPECT_EQ(Stored("account_id"), who.vr_account_id);
     EXPECT_EQ(Stored("token"), who.vr_token);
 
-    // The next start.
+    // Simulate the next start of the client.
     Service().VerifyResult().Reset();
     Service().Login();
-    EXPECT_EQ(Heard("OnLogin"), Lines{"OnLoginSucceed"});
+    EXPECT_EQ(AwaitEvent("OnLogin"), Lines{"OnLoginSucceed"});
     EXPECT_EQ(Service().VerifyResult(), who);
 
     server.Run([&] { server.Options().accounts->Remove(who.vr_account_id); });
     Service().Login();
-    EXPECT_EQ(Heard("LoginUILoaded"), Lines{"LoginUILoaded"}) << "forgotten there";
+    EXPECT_EQ(AwaitEvent("LoginUILoaded"), Lines{"LoginUILoaded"}) << "forgotten there";
     Service().Logout();
     EXPECT_FALSE(Service().IsLogin());
     EXPECT_EQ(Stored("account_id") + Stored("token"), "");
@@ -81,13 +81,13 @@ TEST_F(PhoneNumber, NonsenseFromTheServerKeepsNobodyWaiting) {
             server.Route("POST", sign + "verify", answer);
         });
         Center().Send(EventType::GetVerifyNumber, Number);
-        EXPECT_EQ(Heard("OnSMS").back(), "OnSMSError -1");
+        EXPECT_EQ(AwaitEvent("OnSMS").back(), "OnSMSError -1");
         Center().Send(EventType::VerifyNumberLogin, std::make_shared<Info>(Info{Number, "1"}));
-        EXPECT_EQ(Heard("OnLogin"), (Lines{"VerifyNumberLogin", "OnSMSError -1", "OnLoginFail"}));
+        EXPECT_EQ(AwaitEvent("OnLogin"), (Lines{"VerifyNumberLogin", "OnSMSError -1", "OnLoginFail"}));
     }
     server.AddFault(sign + "get", {.status = 503});
     Center().Send(EventType::GetVerifyNumber, Number);
-    EXPECT_EQ(Heard("OnSMS").back(), "OnSMSError 503");
+    EXPECT_EQ(AwaitEvent("OnSMS").back(), "OnSMSError 503");
 }
 
 class PhoneNumberInAHeadset : public PhoneNumber {

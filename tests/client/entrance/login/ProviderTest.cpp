@@ -9,7 +9,7 @@
 #include "engine/ui/events/EventSystem.h"
 #include "tests/client/entrance/login/LoginTest.h"
 
-// The registered provider with the account service's SDK, and the windows that it opens.
+// Tests for the client's usual login service, which uses the SDK of the account service, and for its windows.
 
 namespace Telvo::Zuzi::QEL::Login {
 namespace {
@@ -26,19 +26,19 @@ protected:
         Tessera::LoginService::UnInit();
     }
     static ILoginService& Service() { return *Utils::Service(); }
-    /// Its first frame sets it up.
+    /// Opens the login window and runs one frame, which completes the window.
     void OpenWindow() {
         Service().Login();
-        app->Step();
+        app->RunFrame();
     }
     void AskForCode(const std::string& number = Number) {
         Phone().SetText(number);
-        app->Step();
+        app->RunFrame();
         GetCode().Press();
     }
     void SignIn(const std::string& code = "001234") {
         Code().SetText(code);
-        app->Step();
+        app->RunFrame();
         LogIn().Press();
     }
     static void Select(InputField& field) {
@@ -67,8 +67,8 @@ TEST_F(Provider, EventsChangeNothingWhileTheyAreHeard) {
     center.AddLisnter(late);
     center.Send(EventType::Init);
     EXPECT_EQ(lines, (Lines{"leaving Init", "late Init"}));
-    app->Step();
-    app->Step();
+    app->RunFrame();
+    app->RunFrame();
     EXPECT_EQ(lines, (Lines{"leaving Init", "late Init", "late Logout", "late Logout", "late OnLogout",
                             "late OnLogout", "late UnInit", "late UnInit"}));
     center.RemoveListener(leaving);
@@ -81,41 +81,42 @@ TEST_F(Provider, EventsChangeNothingWhileTheyAreHeard) {
 TEST_F(Provider, SignsInByPhoneAndRemembersIt) {
     EXPECT_FALSE(Service().IsLogin());
     OpenWindow();
-    EXPECT_EQ(Heard("LoginUILoaded"), (Lines{"Init", "LoginUILoaded"}));
-    // Return comes in the frame of the last digit.
+    EXPECT_EQ(AwaitEvent("LoginUILoaded"), (Lines{"Init", "LoginUILoaded"}));
+    // The user types the last digit and presses Return in the same frame.
     Phone().SetText(Number);
     Phone().ProcessKey({.code = engine::ui::KeyCode::Return});
-    EXPECT_EQ(Heard("OnGet"), (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
+    EXPECT_EQ(AwaitEvent("OnGet"), (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
 
-    // The code belongs to the number that it was asked for.
+    // The user changes the number after the code was requested. The code still belongs to the first number.
     Phone().SetText("13900000000");
     SignIn("000000");
     EXPECT_FALSE(LogIn().IsInteractable());
-    EXPECT_EQ(Heard("OnSMS"), (Lines{"VerifyNumberLogin", "OnSMSError 30002"}));
+    EXPECT_EQ(AwaitEvent("OnSMS"), (Lines{"VerifyNumberLogin", "OnSMSError 30002"}));
     EXPECT_EQ(Tip(), "Error");
     const auto expired = std::make_shared<MetaCore::Message::SMSErrorInfo>();
     expired->resultCode = 30001;
     Center().Send(EventType::OnSMSError, expired);
-    Heard("OnSMS");
+    AwaitEvent("OnSMS");
     EXPECT_EQ(TextOf("Tips/Error"), "验证码不存在或已经过期,请重新输入");
     SignIn();
-    EXPECT_EQ(Heard("OnLogin"), (Lines{"VerifyNumberLogin", "OnLoginSucceed"}));
+    EXPECT_EQ(AwaitEvent("OnLogin"), (Lines{"VerifyNumberLogin", "OnLoginSucceed"}));
     EXPECT_FALSE(Window());
     const VerifyResult result = Service().VerifyResult();
     EXPECT_EQ(result.displayName, "用户1234");
-    EXPECT_TRUE(server.Options().accounts->Check(result.vr_account_id, result.vr_token));
+    EXPECT_TRUE(server.Options().accounts->IsValidToken(result.vr_account_id, result.vr_token));
     secrets.insert(secrets.end(), {result.vr_token, result.kavro});
     EXPECT_FALSE(MetaCore::GlobalData::Instance().isAnonymousLogin);
     EXPECT_EQ(LoginRestAPI::LoginRestAPICookie(), "KAVRO=" + result.kavro);
 
     EXPECT_TRUE(Service().IsLogin());
-    EXPECT_EQ(Heard("StopLooper"), Lines{"StopLooperLoginCheck"});
+    EXPECT_EQ(AwaitEvent("StopLooper"), Lines{"StopLooperLoginCheck"});
     Service().Logout();
-    EXPECT_EQ(Heard("OnLogout"), (Lines{"Logout", "OnLogout"}));
+    EXPECT_EQ(AwaitEvent("OnLogout"), (Lines{"Logout", "OnLogout"}));
     EXPECT_FALSE(Service().IsLogin());
 }
 
-/// What the shipped pages ask the server, without a browser.
+/// Simulates another device. Sends the same requests to the server as the shipped login pages, but without a
+/// browser.
 class AnotherDevice {
 public:
     explicit AnotherDevice(const outside::LocalServer& server) : m_server(server) {}
@@ -129,7 +130,7 @@ public:
         set = request->Wait().headers["Set-Cookie"];
         return engine::JsonData::Parse(request->Answer().body);
     }
-    /// Opens the address in the code, as a person would.
+    /// Opens the URL from the QR code, as a user would, and keeps the cookie.
     void Visit(const std::string& address) {
         const std::string got = engine::HttpRequest::Send({.url = address})->Wait().headers["Set-Cookie"];
         cookie = got.substr(0, got.find(';'));
@@ -143,7 +144,7 @@ private:
 
 TEST_F(Provider, SignsInByACodeThatIsConfirmedElsewhere) {
     OpenWindow();
-    app->Step();
+    app->RunFrame();
     const std::string page = server.Url("/app/login?redirect=vask%3A%2F%2Forbix.login");
     EXPECT_EQ(browser.Calls(), Lines{"load " + page});
 
@@ -171,25 +172,26 @@ TEST_F(Provider, SignsInByACodeThatIsConfirmedElsewhere) {
     secrets.push_back(kavro);
     heard.clear();
     browser.PageAt(0)->component->message.Raise("orbix.login");
-    EXPECT_EQ(Heard("OnLogin"), Lines{"OnLoginSucceed"});
+    EXPECT_EQ(AwaitEvent("OnLogin"), Lines{"OnLoginSucceed"});
     EXPECT_FALSE(Window());
     const VerifyResult result = Service().VerifyResult();
     EXPECT_TRUE(result.isWebKAVRO);
     EXPECT_EQ(LoginRestAPI::LoginRestAPICookie(), "ENKAVRO=" + kavro);
-    EXPECT_TRUE(server.Options().accounts->Check(result.vr_account_id, result.vr_token));
+    EXPECT_TRUE(server.Options().accounts->IsValidToken(result.vr_account_id, result.vr_token));
 
-    // The same person with the account service's own cookie.
+    // Sign in with the account service's own cookie instead of the web pages' one. It must lead to the same
+    // account.
     Service().VerifyResult().isWebKAVRO = false;
     LoginRestAPI::Login(
         false, [&] { heard.push_back("again"); }, nullptr);
-    Heard("again");
+    AwaitEvent("again");
     EXPECT_EQ(Service().VerifyResult().vr_account_id, result.vr_account_id);
 }
 
 TEST_F(Provider, ItsCodeComesBackWithTheNetwork) {
     engine::Device::Get().reachability = engine::Reachability::None;
     OpenWindow();
-    app->Step();
+    app->RunFrame();
     const Lines first = browser.Calls();
     EXPECT_EQ(first.size(), 1u);
     engine::Device::Get().reachability = engine::Reachability::LocalNetwork;
@@ -222,10 +224,10 @@ TEST_F(Provider, OnlyOurOwnPagesGetTheAccountsCookies) {
 
 TEST_F(Provider, WhoClosesTheWindowHasNotSignedIn) {
     OpenWindow();
-    Heard("LoginUILoaded");
+    AwaitEvent("LoginUILoaded");
     Window()->Owner().Find("Close")->GetComponent<Button>()->Press();
     EXPECT_FALSE(Window());
-    EXPECT_EQ(Heard("OnLogin"), (Lines{"StopLooperLoginCheck", "OnLoginFail"}));
+    EXPECT_EQ(AwaitEvent("OnLogin"), (Lines{"StopLooperLoginCheck", "OnLoginFail"}));
     OpenWindow();
     EXPECT_TRUE(Window());
 }
@@ -241,7 +243,7 @@ TEST_F(Provider, VisitorsEnterAndAFailureMayBeTriedAgain) {
         EXPECT_FALSE(Window());
         const Lines expected = {"AnonymousLogin", "StopLooperLoginCheck",
                                 fails ? "OnLoginFail" : "OnLoginSucceed"};
-        EXPECT_EQ(Heard("OnLogin"), expected);
+        EXPECT_EQ(AwaitEvent("OnLogin"), expected);
         EXPECT_EQ(Service().VerifyResult().vr_token.empty(), fails);
         if (!fails) continue;
         const auto failure = engine::JsonData::Parse(*last.Get<std::string>());
@@ -261,7 +263,7 @@ TEST_F(Provider, AServerThatNeverAnswersIsAFailure) {
     Run(15);
     EXPECT_EQ(failure, "");
     Run(2);
-    EXPECT_THAT(failure, testing::HasSubstr("No answer in time"));
+    EXPECT_THAT(failure, testing::HasSubstr("No response in time"));
 }
 
 TEST_F(Provider, NumbersAreCheckedBeforeAnybodyIsAsked) {
@@ -280,14 +282,14 @@ TEST_F(Provider, NumbersAreCheckedBeforeAnybodyIsAsked) {
         EXPECT_EQ(GetCode().Enabled(), number == Number) << number;
     }
     AskForCode("12000001234");
-    EXPECT_EQ(Heard("OnSMS").back(), "OnSMSError 3");
+    EXPECT_EQ(AwaitEvent("OnSMS").back(), "OnSMSError 3");
     EXPECT_EQ(Tip(), "WrongNumber") << "the account service knows better";
 }
 
 TEST_F(Provider, AnotherCodeMayBeAskedForAfterAMinute) {
     OpenWindow();
     AskForCode();
-    Heard("OnGet");
+    AwaitEvent("OnGet");
     const auto button = [] { return TextOf("CodeRow/GetCode"); };
     EXPECT_EQ(button(), "验证码已发送（60）");
     Run(3);
@@ -299,7 +301,7 @@ TEST_F(Provider, AnotherCodeMayBeAskedForAfterAMinute) {
     Run(1.5);
     EXPECT_EQ(Tip(), "");
 
-    // A dialog hides the window meanwhile.
+    // A dialog hides the login window during the minute in which no new code can be requested.
     SceneObject* dialog = SceneObject::Create("Dialog", nullptr, true);
     Vask::Internal::UI::VaskUI::Instance()->Open(dialog);
     Run(60);
@@ -311,7 +313,8 @@ TEST_F(Provider, AnotherCodeMayBeAskedForAfterAMinute) {
     Code().SetText("654321");
     GetCode().Press();
     EXPECT_EQ(Code().Text(), "") << "the next one would be typed behind it";
-    // The button has taken the caret.
+    // In the client, pressing the button for a new code takes the focus from the code field. Press() doesn't,
+    // so do it here.
     Code().DeactivateInputField();
     Center().Send(EventType::OnGetVerifyNumberSuccessed);
     EXPECT_TRUE(engine::ui::EventSystem::IsTyping());
@@ -341,13 +344,13 @@ TEST_F(ProviderOnAPhone, TheAccountServiceAsksItself) {
     EXPECT_EQ(heard, Lines{"Init"});
     ASSERT_TRUE(Window());
     AskForCode();
-    Heard("OnGet");
+    AwaitEvent("OnGet");
     SignIn();
-    Heard("OnLoginSucceed");
+    AwaitEvent("OnLoginSucceed");
     EXPECT_FALSE(Window());
     heard.clear();
     Service().Login();
-    EXPECT_EQ(Heard("OnLogin"), Lines{"OnLoginSucceed"}) << "it knows who it is";
+    EXPECT_EQ(AwaitEvent("OnLogin"), Lines{"OnLoginSucceed"}) << "it knows who it is";
 }
 
 class ProviderInAHeadset : public Provider {
@@ -376,14 +379,14 @@ TEST_F(ProviderInAHeadset, AKeypadFillsTheFieldThatWasPressed) {
     Type("4");
     EXPECT_EQ(Phone().Text(), Number);
     Key("Enter").Press();
-    Heard("OnGet");
+    AwaitEvent("OnGet");
     EXPECT_FALSE(Key("Enter").Enabled());
-    // The keys write the code by now.
+    // From now on, the keypad writes into the field for the code.
     Key("Backspace").Press();
     Type("001234");
-    app->Step();
+    app->RunFrame();
     LogIn().Press();
-    Heard("OnLoginSucceed");
+    AwaitEvent("OnLoginSucceed");
     EXPECT_FALSE(Window());
 }
 

@@ -12,19 +12,19 @@ protected:
     explicit Speak(const std::string& profile = "phone") : LoginTest(profile, LoginServices()) {
         APPFramework::ServiceManager::RegisterServiceByAssembly(AIChat::AIChatServices());
         app->AddStep(engine::FrameMoment::Devices,
-                     [this] { engine::Microphone::Step(app->clock.UnscaledFrameTime()); });
+                     [this] { engine::Microphone::Update(app->clock.UnscaledFrameTime()); });
         engine::Microphone::SetDevices(
             {engine::MicrophoneFromClip(engine::Asset<engine::AudioClip>::Make("Silence", 100, 1, 16000))});
         Tessera::LoginService::Init();
         Utils::Service()->Login();
-        app->Step();
+        app->RunFrame();
     }
     ~Speak() override {
         Tessera::LoginService::UnInit();
         engine::Microphone::SetDevices({});
     }
-    /// What the server has understood, whatever is said.
-    void Understood(const std::string& text) {
+    /// Makes the server recognise this text in every recording.
+    void SetRecognised(const std::string& text) {
         server.Run([&] {
             server.Route("POST", "/meta/open/api/capability/v1/task/standard/asr/submit",
                          [text](const outside::Request&, outside::Reply reply) {
@@ -33,7 +33,7 @@ protected:
         });
     }
     static bool Listens() { return Window()->Owner().Find("Panel/Tips/Speak")->Active(); }
-    /// Presses a button, and waits until the window no longer listens.
+    /// Presses a microphone button, and waits until the window has stopped listening.
     void Press(SceneObject& button) {
         button.GetComponent<UI::Protocol::UIClickEvent>()->BubbleEvent("speak", button);
         EXPECT_TRUE(Listens());
@@ -42,34 +42,34 @@ protected:
 };
 
 TEST_F(Speak, AFieldIsFilledByTheButtonBesideIt) {
-    Understood("13800001234");
+    SetRecognised("13800001234");
     Press(*Window()->Owner().Find("Panel/PhoneRow/SpeakPhone"));
     EXPECT_EQ(Phone().Text(), "13800001234");
-    Understood("0012345");
+    SetRecognised("0012345");
     Press(*Window()->Owner().Find("Panel/CodeRow/SpeakCode"));
     EXPECT_EQ(Code().Text(), "001234") << "a code has six digits";
-    Understood("");
+    SetRecognised("");
     Press(*Window()->Owner().Find("Panel/CodeRow/SpeakCode"));
     EXPECT_EQ(Code().Text(), "001234");
     EXPECT_EQ(Tip(), "Error");
 }
 
 TEST_F(Speak, WhoeverTypesIsListenedToNoMore) {
-    Understood("What others say");
+    SetRecognised("What others say");
     SceneObject& button = *Window()->Owner().Find("Panel/PhoneRow/SpeakPhone");
     Phone().SetText("13");
     button.GetComponent<UI::Protocol::UIClickEvent>()->BubbleEvent("speak", button);
     for (const char* rest : {"1", ""}) Phone().SetText(rest);
-    for (int i = 0; i < 10; ++i) app->Step(0.1);
+    for (int i = 0; i < 10; ++i) app->RunFrame(0.1);
     EXPECT_TRUE(Listens()) << "only made room";
     Phone().SetText("1380");
-    for (int i = 0; i < 50; ++i) app->Step(0.1);
+    for (int i = 0; i < 50; ++i) app->RunFrame(0.1);
     EXPECT_FALSE(Listens());
     EXPECT_EQ(Phone().Text(), "1380");
 }
 
 TEST_F(Speak, WhoeverPressesAgainIsStillAnswered) {
-    Understood("13800001234");
+    SetRecognised("13800001234");
     const std::string path = "/meta/open/api/capability/v1/task/standard/asr/submit";
     server.AddFault(path, {.times = 1, .late = std::chrono::milliseconds(300)});
     SceneObject& button = *Window()->Owner().Find("Panel/PhoneRow/SpeakPhone");
@@ -77,13 +77,13 @@ TEST_F(Speak, WhoeverPressesAgainIsStillAnswered) {
     press();
     EXPECT_TRUE(Until([&] { return !server.Requests().empty() && server.Requests().back().path == path; }));
     press();
-    // Before the second recording ends.
+    // Run very short frames, so that the first response arrives before the second recording ends.
     for (int i = 0; i < 2000 && Phone().Text().empty(); ++i) {
-        app->Step(0.001);
+        app->RunFrame(0.001);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     EXPECT_EQ(Phone().Text(), "13800001234");
-    Understood("13900005678");
+    SetRecognised("13900005678");
     EXPECT_TRUE(Until([] { return Phone().Text() == "13900005678"; })) << "said anew, to correct it";
 }
 
@@ -93,7 +93,7 @@ protected:
 };
 
 TEST_F(SpeakInAHeadset, TheKeypadMakesRoomForTheMicrophone) {
-    Understood("13800001234");
+    SetRecognised("13800001234");
     SceneObject& keypad = *Window()->Owner().Find("Keypad");
     const auto shown = [&](const char* name) { return keypad.Find(name)->Active(); };
     engine::ui::PointerData pointer;
@@ -116,7 +116,7 @@ TEST_F(SpeakInAHeadset, TheAnswerReachesWhoIsBackAtTheKeypad) {
     engine::ui::PointerData pointer;
     Phone().GetComponent<engine::ui::PressTrigger>()->onDown.Raise(pointer);
     for (const std::string said : {"", "13800001234"}) {
-        Understood(said);
+        SetRecognised(said);
         press("SwitchASR");
         press("SwitchKeyboard");
         EXPECT_TRUE(Until([] { return !Listens(); }));

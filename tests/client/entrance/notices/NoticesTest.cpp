@@ -76,7 +76,7 @@ class NoticeWindowTest : public Login::LoginTest {
 protected:
     NoticeWindowTest()
         : LoginTest("phone", Login::LoginServices(),
-                    {.contentFolder = BUILD_FOLDER "/content", .answers = Answers()}) {
+                    {.contentFolder = BUILD_FOLDER "/content", .answersFolder = Answers()}) {
         RegisterNoticeTypes();
         engine::Device::Get().openUrl = [this](const std::string& url) { pages.push_back(url); };
         Answer({});
@@ -93,8 +93,8 @@ protected:
         engine::files::Write(Answers() / "announcements.json",
                              R"({"data":[)" + engine::Join(notices, ",") + "]}");
     }
-    /// From so many hours ago until in so many.
-    std::string One(const std::string& title, int from, int to, const std::string& children) const {
+    /// Returns an announcement that is valid from `from` until `to`, both in hours from now.
+    std::string Announcement(const std::string& title, int from, int to, const std::string& children) const {
         const auto at = [this](int hours) { return app->clock.UtcMilliseconds() + hours * 3'600'000; };
         JsonData notice;
         notice["begin_time"] = at(from);
@@ -130,15 +130,15 @@ TEST_F(NoticeWindowTest, ShowsWhatIsCurrentAndOnlyWebAddressesOpen) {
         R"([{"tag":"a","attr":{"href":"https://ostrel.example/news#today"},"child":[{"node":"text","text":"news"}]},
             {"tag":"a","attr":{"href":"file:///etc/passwd"},"child":[{"node":"text","text":"file"}]},
             {"tag":"img","attr":{"src":"/etc/passwd"}}])";
-    Answer({One("old", -2, -1, R"([{"text":"A"}])"),
-            One("first", -1, 1, R"([{"tag":"li","child":[{"text":"B"}]}])"), "7", One("second", -1, 1, links),
-            One("later", 1, 2, R"([{"text":"D"}])")});
+    Answer({Announcement("old", -2, -1, R"([{"text":"A"}])"),
+            Announcement("first", -1, 1, R"([{"tag":"li","child":[{"text":"B"}]}])"), "7",
+            Announcement("second", -1, 1, links), Announcement("later", 1, 2, R"([{"text":"D"}])")});
     Open();
     EXPECT_THAT(Texts("Titles"), ElementsAre("first", "second"));
     EXPECT_THAT(Texts("Content"), ElementsAre("\u00A0\u00A0B"));
 
     Part("Titles").GetComponentsBelow<Toggle>()[1]->SetIsOn(true);
-    app->Step();
+    app->RunFrame();
     EXPECT_THAT(Texts("Content"), ElementsAre(HasSubstr("news"), HasSubstr("file")));
     for (const auto& text : Part("Content").GetComponentsBelow<HyperlinkText>()) {
         const engine::Rectangle shown = text->Rectangle().Rect();
@@ -149,7 +149,7 @@ TEST_F(NoticeWindowTest, ShowsWhatIsCurrentAndOnlyWebAddressesOpen) {
     }
     EXPECT_EQ(pages, Lines{"https://ostrel.example/news#today"});
 
-    // Each showing asks anew.
+    // The window requests the announcements again each time it opens.
     int closed = 0;
     Window()->onCloseEvent = [&] { ++closed; };
     Answer({});
@@ -170,8 +170,8 @@ TEST_F(NoticeWindowTest, PicturesStayInTheirAnnouncement) {
     };
     const std::string slow = picture("/slow", 20), quick = picture("/quick", 40);
     server.AddFault("/slow", {.late = std::chrono::milliseconds(300)});
-    Answer({One("A", -1, 1, "[" + slow + "]"), One("B", -1, 1, "[" + quick + "]"),
-            One("C", -1, 1, engine::Format("[{0},{0},{0}]", slow))});
+    Answer({Announcement("A", -1, 1, "[" + slow + "]"), Announcement("B", -1, 1, "[" + quick + "]"),
+            Announcement("C", -1, 1, engine::Format("[{0},{0},{0}]", slow))});
     Open();
     const auto shown = [] {
         Lines pictures;
@@ -191,9 +191,9 @@ TEST_F(NoticeWindowTest, PicturesStayInTheirAnnouncement) {
     const auto late = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
     Until([&] { return std::chrono::steady_clock::now() > late; });
     EXPECT_EQ(shown(), Lines{"40 4"}) << "the one before has come";
-    // Known by now, and shown in views that are new.
+    // "/slow" has been loaded by now, so three new views show this picture at once.
     choose(2);
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(shown(), (Lines{"20 2", "20 2", "20 2"}));
 }
 
@@ -202,8 +202,8 @@ TEST_F(NoticeWindowTest, ShowsNoMoreThanSomebodyCanRead) {
     parts.resize(2400, R"({"tag":"p","child":[{"text":"x"}]})");
     std::string title = "a";
     for (int i = 0; i < 100000; ++i) title += "字";
-    Lines notices(150, One("more", -1, 1, "[]"));
-    notices.front() = One(title, -1, 1, "[" + engine::Join(parts, ",") + "]");
+    Lines notices(150, Announcement("more", -1, 1, "[]"));
+    notices.front() = Announcement(title, -1, 1, "[" + engine::Join(parts, ",") + "]");
     Answer(notices);
     Open();
     EXPECT_EQ(Texts("Titles").size(), 100u);

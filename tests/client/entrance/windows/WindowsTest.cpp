@@ -26,20 +26,21 @@ using engine::Vector2;
 using engine::Vector3;
 using Lines = std::vector<std::string>;
 
-/// The entry root of the shipped boot scene beside the UI root.
+/// Fixture for the entry windows, which open before the user enters the first space. Has their root from the
+/// boot scene, and the UI root.
 class EntryWindows : public Zuzi::QEL::UI::UiTest {
 protected:
     explicit EntryWindows(const std::string& profile = "phone") : UiTest(profile) {
         engine::web::Start(*app);
         RegisterEntryWindows();
         OpenEntryRoot();
-        app->Step();
+        app->RunFrame();
     }
 
     static VaskUI& Stack() { return *VaskUI::Instance(); }
     static SceneObject* Window(const std::string& name) { return SceneObject::Create(name, nullptr, true); }
     static engine::Transform* At(const Ref<SceneObject>& window) { return &window->Transform(); }
-    /// The windows that can be seen, from the back to the front.
+    /// Returns the names of the visible windows, from the back to the front.
     static std::string Shown() {
         std::string names;
         const SceneObject& root = Stack().MobileTrans->Owner();
@@ -108,8 +109,8 @@ TEST_F(EntryWindows, HearTheBusAndOutliveTheScene) {
     EXPECT_EQ(Shown(), "A");
     engine::Scenes::Get().Open("Next", engine::JsonData::Object(), engine::SceneMode::Single);
     EXPECT_EQ(Shown(), "A");
-    const auto& canvases = engine::ui::Canvas::All();
-    EXPECT_EQ(canvases.back(), engine::ui::Canvas::Above(a.Get())) << "something lies over it";
+    const auto& canvases = engine::ui::Canvas::Roots();
+    EXPECT_EQ(canvases.back(), engine::ui::Canvas::FindAbove(a.Get())) << "something lies over it";
 }
 
 TEST_F(EntryWindows, FitEveryScreen) {
@@ -125,9 +126,9 @@ TEST_F(EntryWindows, FitEveryScreen) {
         version.UpdateInfo = page;
         Open<VersionWindow>("UpdateWindow").InitWindow(version);
         Open<ProtocolWebView>("ProtocolWebView");
-        // Each closes to the one below.
+        // Check the window in front, then close it to show the one below.
         while (Stack().WindowCount() > 0) {
-            for (int i = 0; i < 3; ++i) app->Step();
+            for (int i = 0; i < 3; ++i) app->RunFrame();
             SceneObject& root = Stack().MobileTrans->Owner();
             SceneObject& window = root.Child(root.ChildCount() - 1);
             SCOPED_TRACE(window.Name() + engine::Format(" on {0} x {1}", size.x, size.y));
@@ -135,7 +136,7 @@ TEST_F(EntryWindows, FitEveryScreen) {
             for (const auto* button : window.GetComponentsBelow<engine::ui::Button>()) {
                 ++buttons;
                 Vector3 corners[4];
-                engine::RectangleTransform::Of(button->Owner())->Corners(corners);
+                engine::RectangleTransform::Of(button->Owner())->WorldCorners(corners);
                 EXPECT_TRUE(corners[0].x > 0 && corners[0].y > 0 && corners[2].x < size.x &&
                             corners[2].y < size.y)
                     << button->Owner().Name();
@@ -165,14 +166,15 @@ TEST_F(EntryWindows, ConsentShowsThePagesThatItIsAbout) {
     });
     server.Start();
     const auto opened = [] { return Stack().MobileTrans->Owner().GetComponentBelow<ProtocolWebView>(); };
-    // There is no browser on this device, as it says twice after two presses.
+    // ShowPageInWebView() is called when the user presses a link on a device without a browser. If the user
+    // presses it twice, the page must open only once.
     for (const std::string& page : {server.Url("/page"), std::string("http://127.0.0.1:1/")}) {
         consent.currentOpenUrl = page;
-        for (int i = 0; i < 2; ++i) EXPECT_TRUE(PrivacyProtection::ReplaceBrowser());
+        for (int i = 0; i < 2; ++i) EXPECT_TRUE(PrivacyProtection::ShowPageInWebView());
         const auto asked = [&] {
             Lines calls;
             for (int i = 0; i < 1000 && calls.empty(); ++i) {
-                app->Step();
+                app->RunFrame();
                 std::this_thread::sleep_for(std::chrono::milliseconds(2));
                 calls = browser.Calls();
             }
@@ -183,7 +185,7 @@ TEST_F(EntryWindows, ConsentShowsThePagesThatItIsAbout) {
         EXPECT_EQ(asked(), Lines{"reload"});
         opened()->closeBtn->Press();
         EXPECT_EQ(Shown(), "PrivacyProtection");
-        app->Step();
+        app->RunFrame();
         EXPECT_EQ(browser.Calls(), (Lines{"stop", "closed"}));
     }
     engine::Device::Get() = engine::Device();
@@ -194,7 +196,7 @@ TEST_F(EntryWindows, ConsentShowsThePagesThatItIsAbout) {
     const auto shows = [&](const std::string& head, const std::string& end) {
         const auto now = [&] { return view->txtHead->Text() == head && view->txtEnd->Text() == end; };
         for (int i = 0; i < 1000 && !now(); ++i) {
-            app->Step();
+            app->RunFrame();
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
         return now();
@@ -246,16 +248,16 @@ TEST_F(EntryWindowsInAHeadset, StandBeforeTheUser) {
         EXPECT_TRUE(window->IsWithin(Stack().VRTrans->Owner()));
         EXPECT_LT(engine::Distance(window->Transform().Position(), head.Position()), 2.6f)
             << "a step ahead would hide it behind other views";
-        EXPECT_EQ(engine::ui::Canvas::Above(window.Get())->Mode(), engine::ui::CanvasMode::World);
+        EXPECT_EQ(engine::ui::Canvas::FindAbove(window.Get())->Mode(), engine::ui::CanvasMode::World);
     }
     head.SetEuler({0, 90, 0});
-    app->Step();
+    app->RunFrame();
     EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {4, 1.6f, 2}), 1e-3f) << "they stayed behind";
     head.SetPosition({0, 1.6f, 2});
     engine::Transform& views = Zuzi::QEL::UI::UIManager::Instance()->Transform();
     views.SetPosition({3, 1.6f, 2});
     views.SetEuler({0, 90, 0});
-    app->Step();
+    app->RunFrame();
     EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {3, 1.6f, 2}), 1e-3f) << "views cover them";
     head.SetPosition({1, 1.6f, 2});
     Stack().Open(window.Get());
@@ -266,9 +268,9 @@ TEST_F(EntryWindowsInAHeadset, StandBeforeTheUser) {
     EXPECT_LT(engine::Angle(window->Transform().Position() - head.Position(), head.Forward()), 1)
         << "whoever looks past that sees them, too";
     views.SetPosition({0, 1.6f, 90});
-    app->Step();
+    app->RunFrame();
     head.SetPosition(head.Position() + head.Forward() * 1.8f);
-    app->Step();
+    app->RunFrame();
     EXPECT_NEAR(engine::Distance(Stack().VRTrans->Position(), head.Position()), 3, 0.01f)
         << "whoever steps up to them sees but a part";
 }
@@ -280,11 +282,11 @@ TEST_F(EntryWindowsInAHeadset, AreSeenBeforeTheWelcomePicture) {
     engine::Scenes::Get().Open("Welcome", engine::JsonData::Parse(engine::files::Read(file)),
                                engine::SceneMode::Additive);
     const engine::Ref<SceneObject> board = engine::Scenes::Get().Find("Board");
-    engine::RectangleTransform::Of(*board)->SetSize({2880, 2080});  // all of the wall
+    engine::RectangleTransform::Of(*board)->SetSize({2880, 2080});  // covers the whole wall
     const auto& consent = Open<PrivacyProtection>("PrivacyProtection");
     Run(0.5);
-    EXPECT_TRUE(engine::ui::eyes::See(consent.agreeBtn->Owner()));
-    EXPECT_TRUE(engine::ui::eyes::See(*board)) << "nothing lies behind it";
+    EXPECT_TRUE(engine::ui::eyes::IsVisible(consent.agreeBtn->Owner()));
+    EXPECT_TRUE(engine::ui::eyes::IsVisible(*board)) << "nothing lies behind it";
     engine::render::Stop();
 }
 
@@ -294,14 +296,14 @@ TEST_F(EntryWindowsInAHeadset, TheMousePressesThem) {
     int pressed = 0;
     window.onConfirmClick() += [&] { ++pressed; };
     Run(0.1);
-    const Vector3 place =
+    const Vector3 position =
         engine::Camera::Main()->WorldToScreenPoint(window.confirmBtn->Transform().Position());
     engine::Input& mouse = engine::Input::Get();
-    mouse.MoveMouse({place.x, place.y});
+    mouse.MoveMouse({position.x, position.y});
     Run(0.05);
-    mouse.Press();
+    mouse.PressButton();
     Run(0.05);
-    mouse.Release();
+    mouse.ReleaseButton();
     Run(0.05);
     EXPECT_EQ(pressed, 1);
 }

@@ -28,11 +28,12 @@ protected:
         Settings::Get().data.clear();
         files::Remove(folder);
     }
-    /// Waits for what other threads bring.
+    /// Runs frames until `condition` returns true, with pauses for other threads. Fails after about five
+    /// seconds.
     void Await(const std::function<bool()>& condition) {
         for (int i = 0; i < 5000 && !condition(); ++i) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            app.Step();
+            app.RunFrame();
         }
         ASSERT_TRUE(condition());
     }
@@ -76,8 +77,8 @@ TEST_F(DeviceTest, AnswersAndActsThroughTheWindow) {
 
     device.ShowTosat("");
     device.ExitApp();
-    app.Step();
-    EXPECT_FALSE(app.Playing());
+    app.RunFrame();
+    EXPECT_FALSE(app.IsRunning());
     EXPECT_THROW(java::New("com.telvo.Missing"), JavaError);
     EXPECT_THROW(java::CurrentActivity().Call("missing"), JavaError);
     EXPECT_THROW(java::CurrentActivity().Call<int32_t>("getModel"), JavaError);
@@ -127,14 +128,14 @@ TEST_F(DeviceTest, SigningInByAccountAndByCode) {
     EXPECT_EQ(await(), "login 用户1234");
     EXPECT_EQ(account.GetLoginModel()->kavro, cookie);
 
-    // The next start knows who it was.
+    // A new instance of the SDK's class, as after a restart of the client, must still know who has signed in.
     const JavaObject next = java::New("com.telvo.tesserasdk.TesseraManager"), nobody;
     next.Call("initFromOrbix", "", "", "", "", nobody, nobody);
     EXPECT_EQ(next.Call<std::string>("getKavro"), cookie);
     account.Login();
     EXPECT_EQ(await(), "login 用户1234") << "nobody is asked twice";
 
-    // Dropped when it came, whoever listens afterwards.
+    // An event without a listener is dropped. A listener that is added later doesn't get it.
     account.OnLoginSucceed -= onLogin;
     account.Login();
     std::this_thread::sleep_for(std::chrono::milliseconds(50));

@@ -1,2 +1,2 @@
-# The device's classes are found beside the program.
+# device_sdk has the stand-ins for the device's classes, which the client loads at run time.
 add_dependencies(${name} device_sdk)

@@ -22,11 +22,14 @@ TEST_F(ModulesTest, OnlyVerifiedModulesRun) {
     manager->UnLoadScript();
     EXPECT_THAT(Said(), ElementsAre("tea unloaded"));
 
-    // Damaged, cut off, another module, and one that nobody vouches for.
+    // Files that the client must not load as its main module: a damaged one, an incomplete one, a module that
+    // isn't the one in the version list, one that was compiled with other headers than the client, and one
+    // without a checksum in the version list.
     const std::string list = files::Read(home + "/version_config.json"), good = Module("2");
     std::string damaged = good;
     damaged[damaged.size() / 2] ^= 1;
-    // Whole, and listed as it is, but compiled against other headers.
+    // The mark in this module says that it was compiled with other headers than the client. Apart from that,
+    // the module is undamaged, and the version list has its checksum.
     const std::string mark = "script module, interface ";
     std::string foreign = good;
     foreign[foreign.find(mark) + mark.size()] = 'x';
@@ -34,7 +37,7 @@ TEST_F(ModulesTest, OnlyVerifiedModulesRun) {
         {damaged, list},     {good.substr(0, 5000), list},
         {Module("A"), list}, {foreign, ReplaceAll(list, ToHex(Md5(good)), ToHex(Md5(foreign)))},
         {good, "{"},         {good, R"({"contents":[{"path":"TLHotfix.dll"}]})"}};
-    // A folder can't be read.
+    // A folder in place of the module can't be loaded either.
     files::Remove(home + "/TLHotfix.dll");
     files::Write(home + "/TLHotfix.dll/a", "");
     manager->LoadScript();
@@ -56,7 +59,8 @@ TEST_F(ModulesTest, OnlyVerifiedModulesRun) {
     EXPECT_THROW(manager->SetAssets(Package("../home")), InvalidArgumentError);
 }
 
-/// Whoever looks for a window asks the catalog of worlds first.
+/// The client looks up its windows in Catalog::OfSpace(). So that catalog must also find updated content of
+/// the client's own package.
 TEST_F(ModulesTest, PublishedContentComesWithItsCode) {
     const std::string start = R"({"format":1,"entries":[{"key":"menu","kind":"text","url":"menu.txt"})";
     files::Write(folder + "/shipped/catalog.json",
@@ -65,12 +69,12 @@ TEST_F(ModulesTest, PublishedContentComesWithItsCode) {
     files::Write(folder + "/shipped/later.txt", "shipped");
     Ship("TLHotfix.dll", Module("1"));
     const auto text = [](const std::string& key) {
-        const auto load = Catalog::Shared().LoadAsset<TextFile>(key);
+        const auto load = Catalog::OfSpace().LoadAsset<TextFile>(key);
         load->Wait();
         return load->Result() ? load->Result()->bytes : load->Error();
     };
-    Catalog::Internal().Reset();
-    Catalog::Shared().Reset();
+    Catalog::OfClient().Reset();
+    Catalog::OfSpace().Reset();
     EXPECT_EQ(text("menu"), "old");
     Publish("1.0.0.1", {{"TLHotfix.dll", Module("2")}, {"menu.txt", "new"}, {"catalog.json", start + "]}"}});
     EXPECT_EQ(Update(), "");
@@ -89,7 +93,8 @@ TEST_F(ModulesTest, ComponentsLoadAfterWhatTheyNeed) {
         "Components/manifest.json",
         R"({"HotUpdate_Dlls":["A.dll"],"dependencys":{"A.dll":["B.dll","C.dll"],"B.dll":["D.dll"],"C.dll":["D.dll"],
              "E.dll":["D.dll"],"x":["y"],"y":["x"]}})");
-    // What a deleted package needed doesn't count any more.
+    // First load a package whose manifest names a missing module. After this package has been deleted, the
+    // client must use the shipped manifest.
     files::Write(home + "/Components/manifest.json", R"({"dependencys":{"TLHotfix.dll":["New.dll"]}})");
     EXPECT_THROW(Internal()->LoadScript(), FileError);
     files::Remove(home);
@@ -109,7 +114,8 @@ TEST_F(ModulesTest, ComponentsLoadAfterWhatTheyNeed) {
     EXPECT_TRUE(manager->GetAssemblyType("B.dll", "TeaB.Part"));
     EXPECT_FALSE(manager->GetAssemblyType("A.dll", "TeaA.Part"));
 
-    // Another one of the same bytes, which needs D too: nothing is loaded again.
+    // Loading E.dll loads nothing new: it has the same bytes as A.dll and needs only D.dll, and both A.dll
+    // and D.dll are loaded already.
     Ship("Components/E.dll", Module("A"));
     manager->LoadComponentScript("E.dll", nullptr);
     EXPECT_THAT(Said(), ElementsAre());
@@ -170,13 +176,13 @@ protected:
         EXPECT_TRUE(host->DllClass()->OnUIEventListener("PointerClick", *pot));
         EXPECT_THAT(Said(), ElementsAre());
 
-        // What doesn't fit is there, alone, and its object stays on.
+        // A host component doesn't attach a script with the wrong base class. The object stays active.
         pot = Open(name, other);
         EXPECT_TRUE(pot->Active());
         host = pot->GetComponent<Host>();
         EXPECT_FALSE(host->GenClass);
         Said();
-        // Code may ask for one later.
+        // Other code can add a script later: it sets `scriptClassName` and calls DllClass().
         host->scriptClassName = script;
         Behaviour* late = host->DllClass();
         ASSERT_TRUE(late);
@@ -186,14 +192,15 @@ protected:
 };
 
 TEST_F(HostsTest, HostsOfTheMainPackageAttachThem) {
-    // Whether the object is left on by a class that doesn't fit.
+    // For each kind of host component, which attaches a script to its object: the component's type, a script
+    // for it, and whether the object stays active if the script's class doesn't fit.
     const std::tuple<std::string, std::string, bool> hosts[] = {
         {"APPFramework.Internal.InternalXRBehaviourOrbix", "Hotfix.Kettle", false},
         {"VR.Vask.XRBehaviourOrbix", "Hotfix.Bowl", true}};
     for (const auto& [host, script, staysOn] : hosts) {
         EXPECT_TRUE(Open(host, script)->Active());
         EXPECT_THAT(Said(), ElementsAre("tea created with host"));
-        app.Step();
+        app.RunFrame();
         EXPECT_THAT(Said(), ElementsAre("tea frame"));
         EXPECT_EQ(Open(host, "Hotfix.Custom.Cup")->Active(), staysOn);
         EXPECT_EQ(Open(host, "Hotfix.Missing")->Active(), staysOn);
@@ -205,7 +212,7 @@ TEST_F(HostsTest, HostsOfTheMainPackageAttachThem) {
 TEST_F(HostsTest, AModulesClassIsItsOwnWhateverItsName) {
     const ScriptType* item = ServiceManager::Get<IAssetsManager>()->GetHotfixType("Item");
     ASSERT_TRUE(item);
-    EXPECT_EQ(item->Component()->Fields().size(), 1u);
+    EXPECT_EQ(item->AsComponentType()->Fields().size(), 1u);
 }
 
 TEST_F(HostsTest, HostsOfWorldsKeepThem) {

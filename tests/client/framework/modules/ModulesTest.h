@@ -11,7 +11,8 @@ using Protocol::IAssetsManager;
 using Protocol::IInternalAssetsManager;
 using testing::ElementsAre;
 
-/// A client whose main package is "home", with modules on the device and among what was shipped.
+/// Fixture with a client whose own package is called "home". Tests write the package's modules to the device,
+/// or add them to the shipped files with Ship().
 class ModulesTest : public UpdateTest {
 protected:
     ModulesTest() {

@@ -15,13 +15,15 @@ namespace engine::test {
 
 using testing::HasSubstr;
 
-/// A host, a script of its family that overrides little, and one that overrides every notice. At last what
-/// the log says of a script that is no member.
-struct Family {
+/// `host`: a kind of host component, which adds a script to its object. `plain` and `listener`: two script
+/// classes for this host, of which `plain` overrides few callbacks and `listener` all. `complaint`: what this
+/// host logs if it gets a script that is meant for another kind of host. The last word is that script's
+/// class.
+struct HostKind {
     const char *host, *plain, *listener, *complaint;
 };
 
-class NoticesTest : public ScriptsTest, public testing::WithParamInterface<Family> {
+class NoticesTest : public ScriptsTest, public testing::WithParamInterface<HostKind> {
 protected:
     NoticesTest() {
         const std::string here = TEST_DATA;
@@ -33,9 +35,9 @@ protected:
         physics::Start(app);
         audio::Start(app);
         ui::RegisterUiTypes();
-        app.AddStep(FrameMoment::Devices, [this] { input.Step(); });
+        app.AddStep(FrameMoment::Devices, [this] { input.BeginFrame(); });
         app.AddStep(FrameMoment::Input, [] {
-            if (const auto events = ui::EventSystem::Current()) events->Step();
+            if (const auto events = ui::EventSystem::Current()) events->ProcessInput();
         });
         ui::InputSource::SetCurrent(&input);
     }
@@ -46,16 +48,17 @@ protected:
         Settings::Get() = {};
     }
 
-    /// What `cause` brings within some frames, each once.
+    /// Calls `cause` and runs a few frames. Expects that the script gets the callbacks in `heard` and no
+    /// others, each once and in any order.
     void Expect(const Lines& heard, const std::function<void()>& cause) {
         cause();
-        for (int i = 0; i < 4; ++i) app.Step(0.02);
+        for (int i = 0; i < 4; ++i) app.RunFrame(0.02);
         Lines lines;
         for (const std::string& line : heard) lines.push_back("tea " + line);
         EXPECT_THAT(Said(), testing::UnorderedElementsAreArray(lines));
     }
 
-    /// Two metres wide.
+    /// Returns a square mesh with a width of two metres.
     static Asset<Mesh> Square() {
         auto mesh = Asset<Mesh>::Make("Square");
         mesh->SetVertices(std::vector<Vector3>{{-1, -1, 0}, {-1, 1, 0}, {1, 1, 0}, {1, -1, 0}});
@@ -106,9 +109,9 @@ TEST_P(NoticesTest, AScriptHearsAllThatItOverrides) {
         events->AddComponent<ui::StandardInputModule>();
         input.MoveMouse({100, 100});
     });
-    Expect({"pointer down"}, [&] { input.Press(); });
+    Expect({"pointer down"}, [&] { input.PressButton(); });
     Expect({"drag"}, [&] { input.MoveMouse({120, 100}); });
-    Expect({"pointer up", "click"}, [&] { input.Release(); });
+    Expect({"pointer up", "click"}, [&] { input.ReleaseButton(); });
     Expect({"pointer exit"}, [&] { input.MoveMouse({1, 1}); });
 
     Expect({"sound"}, [&] {
@@ -127,7 +130,9 @@ TEST_P(NoticesTest, AScriptHearsAllThatItOverrides) {
     Expect({"disabled", "destroyed"}, [&] { pot->Destroy(); });
 }
 
-/// Whoever implements the engine's interfaces takes events from others, or has to fill a picture.
+/// Some components have side effects because they implement one of the engine's listener interfaces: they
+/// take clicks from the objects above them, or have to draw a camera's image. So a script's object must only
+/// get such components for callbacks that the script overrides.
 TEST_P(NoticesTest, AScriptIsInNobodysWay) {
     SceneObject* pot = Open(GetParam().host, GetParam().plain);
     EXPECT_FALSE(ui::Handles<ui::ClickHandler>(*pot) || ui::Handles<ui::DownHandler>(*pot));
@@ -140,19 +145,20 @@ TEST_P(NoticesTest, AScriptThatFailsCostsOneLine) {
         Said();
         log.clear();
         SceneObject* pot = Open(GetParam().host, {listener, listener}, notice);
-        app.Step();
+        app.RunFrame();
         ui::PointerData data;
         ui::Send<ui::ClickHandler>(pot, data);
         pot->AddComponent<Telvo::Zuzi::QEL::UI::Protocol::BaseUIEvent>()->BubbleEvent("Tap", *pot);
         SceneObject::Create("Lid", pot);
         EXPECT_THAT(log, ElementsAre(HasSubstr("spilt"))) << notice;
-        // UI events go to one listener of each object.
+        // UI events only reach one listener of each object: here the script that fails.
         if (notice != "Tap") {
             EXPECT_THAT(Said(), testing::Contains("tea " + notice));
         }
     }
 
-    // No such class, and one of another family.
+    // Try a class that doesn't exist, and a script for another kind of host. Each must lead to one line in
+    // the log.
     Lines lines;
     const Logger::Sink sink = Logger::Shared().SetSink([&](Severity, std::string_view line) {
         if (!line.starts_with("tea")) lines.emplace_back(line);
@@ -170,14 +176,14 @@ TEST_P(NoticesTest, AScriptThatFailsCostsOneLine) {
 
 INSTANTIATE_TEST_SUITE_P(
     Families, NoticesTest,
-    testing::Values(Family{"APPFramework.Internal.InternalXRBehaviourOrbix", "Hotfix.Kettle",
-                           "Hotfix.KettleGuest", "inner XRBehaviourOrbix wrong Hotfix.Custom.Cup"},
-                    Family{"VR.Vask.XRBehaviourOrbix", "Hotfix.Bowl", "Hotfix.BowlGuest",
-                           "inner XRBehaviourOrbix wrong Hotfix.Kettle"},
-                    Family{"APPFramework.Global.XRBehaviourOrbix", "Hotfix.Custom.Cup",
-                           "Hotfix.Custom.CupGuest", "XRBehaviourOrbix okwrong Hotfix.Kettle"},
-                    Family{"VR.Vask.DeveloperTool.XRBehaviourOrbix", "Hotfix.Custom.Spoon",
-                           "Hotfix.Custom.SpoonGuest", "XRBehaviourOrbix okwrong Hotfix.Bowl"}),
+    testing::Values(HostKind{"APPFramework.Internal.InternalXRBehaviourOrbix", "Hotfix.Kettle",
+                             "Hotfix.KettleGuest", "inner XRBehaviourOrbix wrong Hotfix.Custom.Cup"},
+                    HostKind{"VR.Vask.XRBehaviourOrbix", "Hotfix.Bowl", "Hotfix.BowlGuest",
+                             "inner XRBehaviourOrbix wrong Hotfix.Kettle"},
+                    HostKind{"APPFramework.Global.XRBehaviourOrbix", "Hotfix.Custom.Cup",
+                             "Hotfix.Custom.CupGuest", "XRBehaviourOrbix okwrong Hotfix.Kettle"},
+                    HostKind{"VR.Vask.DeveloperTool.XRBehaviourOrbix", "Hotfix.Custom.Spoon",
+                             "Hotfix.Custom.SpoonGuest", "XRBehaviourOrbix okwrong Hotfix.Bowl"}),
     [](const auto& family) {
         return std::string(family.param.listener).substr(std::string(family.param.listener).rfind(".") + 1);
     });

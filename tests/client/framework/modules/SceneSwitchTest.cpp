@@ -5,7 +5,7 @@
 
 namespace engine::test {
 
-/// Switches to a scene of the package "garden", and notes every callback.
+/// Fixture for switching to scenes of the package "garden".
 class SceneSwitchTest : public ModulesTest {
 protected:
     SceneSwitchTest() {
@@ -23,13 +23,17 @@ protected:
                                {"key":"Garden","kind":"scene","url":"garden.json"},
                                {"key":"Night","kind":"pipeline","url":"night.asset"}]})"}});
     }
-    /// Answers whether it came to its end. Every question gets the next of the answers, then none is asked.
+    /// Switches to a scene, and adds each callback to `notes`. Returns whether the switch has ended with the
+    /// callback "loaded".
+    ///
+    /// After an error, the switch asks the user whether to try again. `answers` has the user's answers; after
+    /// the last one, the user says no. If `answers` is empty, the switch can't ask.
     bool Switch(const std::string& place, const std::string& scene = "Garden", const std::string& extend = "",
                 std::vector<bool> answers = {}, double frame = 0.001) {
         notes.clear();
         const auto note = [this](const std::string& name) {
             return [this, name](const auto&... arguments) {
-                // One line for all frames of a phase.
+                // Progress is reported in many frames, but noted only once.
                 const bool progress = name.ends_with("ing");
                 std::string line = name;
                 if (!progress) ((line += " " + ToText(arguments)), ...);
@@ -56,7 +60,7 @@ protected:
         for (int i = 0; i < 20000 && task.Running(); ++i) {
             if (onFrame) onFrame();
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            app.Step(frame);
+            app.RunFrame(frame);
         }
         EXPECT_FALSE(task.Running());
         return ended;
@@ -89,22 +93,24 @@ TEST_F(SceneSwitchTest, TellsEveryPhaseInOrder) {
     EXPECT_EQ(PipelineSettings::Current()->name, "Night");
     EXPECT_EQ(SceneManager::CurrentCustomResourceDir(), "garden");
 
-    // Within the package nothing is checked and no script runs again; what can't be loaded says so.
-    Asked();
+    // If the new scene is in the current package, the switch neither checks for updates nor runs the scripts
+    // again. The callback "loaded" tells what couldn't be loaded.
+    TakeRequests();
     EXPECT_TRUE(Switch("garden", "Desert", R"({"pipeline":"Day"})"));
     EXPECT_THAT(notes, ElementsAre("before load", "before pipeline Day", "pipeline ", "loading",
                                    testing::StartsWith("loaded No catalog has")));
     EXPECT_EQ(PipelineSettings::Current()->name, "Night");
     EXPECT_TRUE(Switch("", "Garden", "{"));
     EXPECT_EQ(notes.back(), "loaded ");
-    EXPECT_THAT(Asked(), ElementsAre());
+    EXPECT_THAT(TakeRequests(), ElementsAre());
     EXPECT_THAT(Said(), ElementsAre());
     EXPECT_TRUE(SceneManager::CanCancel());
     PipelineSettings::SetCurrent(nullptr);
 }
 
 TEST_F(SceneSwitchTest, AfterAFailureTheWholeWayIsGoneAgain) {
-    // Time passes quickly here: the limits are 15 seconds for a check and 7 for a download without progress.
+    // Long frames make the time pass quickly. The timeouts are 15 seconds for the check for updates, and 7
+    // seconds for a download without progress.
     server.AddFault("/content/version_config.json", {.silent = true});
     EXPECT_TRUE(Switch("garden", "Garden", "", {}, 0.3));
     EXPECT_THAT(notes, ElementsAre("downloaded progress timeout", "before load", "loaded progress timeout"));
@@ -126,9 +132,9 @@ TEST_F(SceneSwitchTest, AfterAFailureTheWholeWayIsGoneAgain) {
     EXPECT_EQ(Said().back(), "tea world 2 0");
 
     EXPECT_TRUE(Switch("../garden"));
-    EXPECT_THAT(notes.back(), testing::HasSubstr("no package folder"));
+    EXPECT_THAT(notes.back(), testing::HasSubstr("isn't a valid folder for a package"));
 
-    // A package without its module is no world, until it has one.
+    // A package without its module can't be used until a version with the module is published.
     PublishGarden("1.0.0.2", "Shed.dll");
     EXPECT_TRUE(Switch("park"));
     EXPECT_THAT(notes, ElementsAre("before download", "downloading", "downloaded ", "before load",
@@ -139,7 +145,8 @@ TEST_F(SceneSwitchTest, AfterAFailureTheWholeWayIsGoneAgain) {
 }
 
 TEST_F(SceneSwitchTest, AQuestionCountsOnceAndMayFail) {
-    // Somebody taps twice, the second time during the download.
+    // The user taps "try again" twice, the second time during the download. The second tap must have no
+    // effect.
     std::function<void(bool)> tap;
     onAnswer = [&](const auto& answer) { tap = answer; };
     onNote = [&](const std::string& note) {
@@ -169,7 +176,7 @@ TEST_F(SceneSwitchTest, DamagedFilesComeAnewAndWhatCantBeHadIsLeftOut) {
     Publish("1.0.0.2", garden);
     ASSERT_TRUE(Switch("garden"));
     ASSERT_EQ(notes.back(), "loaded ");
-    Asked();
+    TakeRequests();
     for (const auto& [name, text] :
          {std::pair<std::string, std::string>("lamp_", "light"), {"garden_", tree}}) {
         const std::string file = name + ToHex(Md5(text)) + ".bundle";
@@ -178,10 +185,10 @@ TEST_F(SceneSwitchTest, DamagedFilesComeAnewAndWhatCantBeHadIsLeftOut) {
         EXPECT_NE(notes.back(), "loaded ") << file;
         EXPECT_TRUE(Switch("garden"));
         EXPECT_EQ(notes.back(), "loaded ");
-        EXPECT_THAT(Asked(), ElementsAre("GET version_config.json", "HEAD " + file, "GET " + file));
+        EXPECT_THAT(TakeRequests(), ElementsAre("GET version_config.json", "HEAD " + file, "GET " + file));
     }
 
-    // It was published like that.
+    // Now the published package itself is wrong: its catalog has a wrong checksum.
     Publish("1.0.0.3", garden);
     const std::string catalog = files::Read(folder + "/www/catalog.json"),
                       wrong = ReplaceAll(catalog, ToHex(Sha256("light")), ToHex(Sha256("dark")));
@@ -198,7 +205,7 @@ TEST_F(SceneSwitchTest, DamagedFilesComeAnewAndWhatCantBeHadIsLeftOut) {
 }
 
 TEST_F(SceneSwitchTest, AStoppedSwitchOpensNoScene) {
-    // That is the last word before the load begins.
+    // "pipeline" is the last callback before the scene is loaded.
     onNote = [this](const std::string& note) {
         if (note == "pipeline") task.Stop();
     };
@@ -206,7 +213,7 @@ TEST_F(SceneSwitchTest, AStoppedSwitchOpensNoScene) {
     EXPECT_EQ(notes.back(), "pipeline ");
     for (int i = 0; i < 100; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        app.Step(0.001);
+        app.RunFrame(0.001);
     }
     EXPECT_FALSE(Scenes::Get().Find("Tree"));
 }
@@ -220,14 +227,15 @@ TEST_F(SceneSwitchTest, ACancelledSwitchFallsSilent) {
     EXPECT_EQ(SceneManager::CurrentCustomResourceDir(), "garden");
     EXPECT_EQ(worlds->ResourceDir(), "park");
 
-    // The manager was left with the other package.
+    // The cancelled switch has left the package "park" in the asset manager. The next switch to "park" must
+    // check for updates all the same.
     onFrame = nullptr;
     server.ClearFaults();
-    Asked();
+    TakeRequests();
     onNote = [](const std::string&) { SceneManager::Cancel(); };
     EXPECT_FALSE(Switch("park"));
     EXPECT_THAT(notes, ElementsAre("before download"));
-    EXPECT_THAT(Asked(), ElementsAre("GET version_config.json"));
+    EXPECT_THAT(TakeRequests(), ElementsAre("GET version_config.json"));
     onNote = nullptr;
     EXPECT_TRUE(Switch("garden"));
     EXPECT_EQ(worlds->ResourceDir(), "garden");

@@ -5,8 +5,8 @@
 
 namespace engine::test {
 
-/// Four hosts know scripts by their class names: the client's own and those of scenes, each for the main
-/// package and for a world's.
+/// Fixture for host components, which create scripts by class name. The framework and the facade each have
+/// two kinds: one for scripts of the client's own package, and one for scripts of worlds' packages.
 class ScriptsTest : public ModulesTest {
 protected:
     ScriptsTest() {
@@ -20,7 +20,8 @@ protected:
         worlds->LoadScript();
         EXPECT_EQ(Said().back(), "tea world 2 0");
     }
-    /// An object with such hosts, in a scene of its own. What `data` says is for the first script.
+    /// Opens a scene with one object, and returns that object. It has a host component for each of `scripts`.
+    /// The first script gets `data`.
     static SceneObject* Open(const std::string& host, const std::vector<std::string>& scripts,
                              const std::string& data = "") {
         std::string components = R"({"type":")" + SceneObject::RectangleType().Name() + R"("})";

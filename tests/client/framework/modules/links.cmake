@@ -1,6 +1,6 @@
 include(${CMAKE_SOURCE_DIR}/engine/script/Module.cmake)
 
-# Two editions of a main module, and components that need each other.
+# Two versions of a main module, and four component modules.
 set(tea ${CMAKE_SOURCE_DIR}/samples/modules/Tea.cpp)
 foreach(edition 1 2)
     script_module(Tea${edition} ${tea})

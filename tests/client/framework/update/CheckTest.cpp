@@ -74,7 +74,8 @@ TEST_F(UpdateTest, ThreeListsGiveOnePlan) {
         EXPECT_EQ(check.TotalSize(), one.total) << one.what;
         EXPECT_EQ(check.UpdateSize(), one.update) << one.what;
         EXPECT_EQ(check.NeedUpdate ? Names(check.GetUpdateList()) : "", one.plan) << one.what;
-        // Whoever has nothing yet can't do without the network's.
+        // If the server's list can't be used, the total size is 0. Then there must be an error, because the
+        // device has no files of the package yet.
         EXPECT_EQ(check.ErrorMessage().empty(), one.total > 0) << one.what;
     }
     for (const char* bad : {"", "1", "1.2.3.4.5", "+1.0", " 1.0", "1.0 ", "-0.1", "1..0"})
@@ -85,22 +86,22 @@ TEST_F(UpdateTest, BundlesAreCleanedOnceNothingNeedsThem) {
     const Files first = {{"lamp.bundle", "light"}, {"notes.txt", "1"}}, second = {{"table.bundle", "wood"}};
     Publish("1.0.0.1", first);
     ASSERT_EQ(Update(), "");
-    const Files installed = Home();
+    const Files installed = InstalledFiles();
     const std::string lamp = installed.begin()->first;
     files::Write(folders::Persistent() + "/other.bundle", "x");
 
-    // A mere look at a new version leaves alone what is in use.
+    // A check for updates doesn't change the installed files.
     Publish("1.0.0.2", second);
     const auto updater = Updater();
     Check(updater);
     EXPECT_TRUE(updater->NeedUpdate());
-    EXPECT_EQ(Home(), installed);
+    EXPECT_EQ(InstalledFiles(), installed);
 
     Publish("1.0.0.3", first);
     files::Write(home + "/old/chair.bundle", "x");
     files::Write(home + "/notes.txt.part", "half");
     files::Write(home + "/mine.txt", "x");
-    // Another package, in a folder below.
+    // Another package in a subfolder. Its files must stay.
     const std::string green = home + "/green/version_config.json";
     files::Write(green, "{}");
     files::Write(home + "/green/tree.bundle", "x");
@@ -110,7 +111,7 @@ TEST_F(UpdateTest, BundlesAreCleanedOnceNothingNeedsThem) {
     expected["version_config.json"] = PublishedList();
     expected["mine.txt"] = expected["green/tree.bundle"] = "x";
     expected["green/version_config.json"] = "{}";
-    EXPECT_EQ(Home(), expected);
+    EXPECT_EQ(InstalledFiles(), expected);
 
     Publish("1.0.0.4", second);
     ASSERT_EQ(Update(), "");
@@ -120,7 +121,7 @@ TEST_F(UpdateTest, BundlesAreCleanedOnceNothingNeedsThem) {
     EXPECT_FALSE(files::Exists(home + "/" + lamp)) << "the next check at the latest";
     EXPECT_TRUE(files::Exists(folders::Persistent() + "/other.bundle"));
 
-    // Nothing is deleted for a package without a folder of its own, or one that leads elsewhere.
+    // If a package has no folder of its own, or a path that leads elsewhere, nothing is deleted.
     for (const char* place : {"", "..", "../home"}) {
         Core::HotfixUpdate check(std::make_shared<Impl::Assets>(server.Url("/content"), place, false));
         Await([&] { return check.m_isDone; });
@@ -144,7 +145,7 @@ TEST_F(UpdateTest, AnUpdateThatWasBrokenOffIsCompletedOrUndone) {
             EXPECT_NE(Update(), "");
             server.ClearFaults();
 
-            const Files half = Home();
+            const Files half = InstalledFiles();
             files::Write(folder + "/www/sorry.json", R"({"code":"ServiceUnavailable"})");
             for (const outside::Fault& fault : {outside::Fault{.status = 503},
                                                 {.otherBytes = true},
@@ -152,10 +153,10 @@ TEST_F(UpdateTest, AnUpdateThatWasBrokenOffIsCompletedOrUndone) {
                 server.AddFault("/content/version_config.json", fault);
                 const auto updater = Updater();
                 Check(updater);
-                EXPECT_TRUE(updater->Unfinished());
+                EXPECT_TRUE(updater->IsUnfinished());
                 EXPECT_FALSE(updater->NeedUpdate());
                 EXPECT_NE(updater->ErrorMessage(), "");
-                EXPECT_EQ(Home(), half);
+                EXPECT_EQ(InstalledFiles(), half);
                 server.ClearFaults();
             }
 
@@ -163,21 +164,21 @@ TEST_F(UpdateTest, AnUpdateThatWasBrokenOffIsCompletedOrUndone) {
             EXPECT_EQ(Update(), "");
             const auto updater = Updater();
             Check(updater);
-            EXPECT_FALSE(updater->Unfinished());
+            EXPECT_FALSE(updater->IsUnfinished());
             Files expected = withdrawn ? before : after;
             expected["version_config.json"] = PublishedList();
-            EXPECT_EQ(Home(), expected);
+            EXPECT_EQ(InstalledFiles(), expected);
         }
     }
-    // When nobody names its address any more, only what is whole can stay.
+    // If a package can't be updated any more, DeleteIfUnfinished() deletes it, unless it's complete.
     const Impl::Assets package("", "home", false);
-    Core::HotfixUpdate::DropUnfinished(package);
-    EXPECT_FALSE(Home().empty());
+    Core::HotfixUpdate::DeleteIfUnfinished(package);
+    EXPECT_FALSE(InstalledFiles().empty());
     Publish("1.0.0.3", after);
     server.AddFault("/content/a.txt", {.status = 404});
     EXPECT_NE(Update(), "");
-    Core::HotfixUpdate::DropUnfinished(package);
-    EXPECT_TRUE(Home().empty());
+    Core::HotfixUpdate::DeleteIfUnfinished(package);
+    EXPECT_TRUE(InstalledFiles().empty());
 }
 
 TEST_F(UpdateTest, AnUpdateThatReplacesNothingLeavesTheOldVersionInUse) {
@@ -200,39 +201,40 @@ TEST_F(UpdateTest, AWithdrawnVersionGivesWayToTheShippedOne) {
     const auto updater = Updater(true);
     Check(updater);
     Run(updater);
-    EXPECT_THAT(Listed(), testing::ElementsAre("1.0.0.1", "a.txt"));
+    EXPECT_THAT(ListedFiles(), testing::ElementsAre("1.0.0.1", "a.txt"));
     files::Write(folder + "/www/version_config.json", List("0.0.0.0", {}));
     Check(updater);
-    EXPECT_EQ(Home(), (Files{{"version_config.json", List("1.0.0.0", {})}}));
+    EXPECT_EQ(InstalledFiles(), (Files{{"version_config.json", List("1.0.0.0", {})}}));
 }
 
 TEST_F(UpdateTest, ADamagedFileIsReplacedAndTheRestStaysInUse) {
     Publish("1.0.0.1", {{"a.txt", "1"}, {"b.txt", "2"}});
     const std::string list = PublishedList();
-    // Whatever else a server says, an update is over when it is over.
+    // The server's list says that the update is unfinished. The client ignores that, since its update was
+    // complete.
     files::Write(folder + "/www/version_config.json", "{\"unfinished\":true," + list.substr(1));
     ASSERT_EQ(Update(), "");
     const Impl::Assets package("", "home", false);
     EXPECT_FALSE(Core::HotfixUpdate::IsUnfinished(package));
 
-    Files expected = Home();
+    Files expected = InstalledFiles();
     files::Write(home + "/a.txt", "x");
-    Core::HotfixUpdate::Doubt(home + "/a.txt");
+    Core::HotfixUpdate::MarkDamaged(home + "/a.txt");
     EXPECT_TRUE(Core::HotfixUpdate::IsUnfinished(package));
     for (const char* missing : {"/content/*", "/content/a.txt", "/content/*"}) {
         server.AddFault(missing, {.status = 503});
         EXPECT_NE(Update(), "");
         const auto updater = Updater();
         Check(updater);
-        EXPECT_FALSE(updater->Unfinished());
-        Core::HotfixUpdate::DropUnfinished(package);
+        EXPECT_FALSE(updater->IsUnfinished());
+        Core::HotfixUpdate::DeleteIfUnfinished(package);
         EXPECT_EQ(files::Read(home + "/b.txt"), "2");
         server.ClearFaults();
     }
-    Asked();
+    TakeRequests();
     EXPECT_EQ(Update(), "");
-    EXPECT_EQ(Asked(), (Lines{"GET version_config.json", "GET a.txt"}));
-    EXPECT_EQ(Home(), expected);
+    EXPECT_EQ(TakeRequests(), (Lines{"GET version_config.json", "GET a.txt"}));
+    EXPECT_EQ(InstalledFiles(), expected);
 }
 
 TEST_F(UpdateTest, AddressesMustBeSecure) {
@@ -256,7 +258,7 @@ TEST_F(UpdateTest, AddressesMustBeSecure) {
 TEST_F(UpdateTest, RedirectsLeadToKnownServersOnly) {
     Publish("1.0.0.1", {{"a.dll", "1"}});
     outside::LocalServer other;
-    other.Serve("/content", folder + "/www");
+    other.ServeFolder("/content", folder + "/www");
     other.Start();
     const AddressCheck known = [home = server.Url("/")](const std::string& address) {
         return address.starts_with(home);

@@ -9,13 +9,14 @@
 
 namespace {
 
-/// How often the disk is asked until it has lost something.
+/// Number of calls of syncfs() until one fails, as if the disk had lost data: 1 if the next call fails. If
+/// this is 0, no call fails.
 std::atomic<int> g_diskLosesIn = 0;
-/// The next file that waits for the disk hears that some of it was lost before.
+/// Makes the next call of fdatasync() fail, as if the disk had lost data earlier.
 std::atomic<bool> g_diskHadLost = false;
-/// Until when it keeps everybody waiting, and whether somebody waits.
+/// `g_diskIsSlow`: while true, syncfs() and fdatasync() block. `g_waits`: whether one of them has blocked.
 std::atomic<bool> g_diskIsSlow = false, g_waits = false;
-/// Gets the path of each file that was deleted.
+/// Called with the path of each deleted file.
 std::function<void(const std::string&)> g_deleted;
 
 void WaitForDisk() {
@@ -24,7 +25,7 @@ void WaitForDisk() {
 
 }  // namespace
 
-// The client calls these in place of the system's.
+// The client calls the next three functions instead of the system's.
 extern "C" int syncfs(int file) noexcept {
     WaitForDisk();
     if (g_diskLosesIn == 0 || --g_diskLosesIn > 0) return static_cast<int>(syscall(SYS_syncfs, file));
@@ -65,13 +66,13 @@ TEST_F(UpdateTest, FilesArriveAndTheListFollows) {
     EXPECT_EQ(updater->ErrorMessage(), "");
     EXPECT_EQ(updater->Progress(), 1);
     EXPECT_EQ(updater->CurrentSize(), 2);
-    EXPECT_EQ(Home(), (Files{{"50% #1?.txt", "1"},
-                             {"b/空.txt", "2"},
-                             {"empty.txt", ""},
-                             {"version_config.json", PublishedList()}}));
-    Asked();
+    EXPECT_EQ(InstalledFiles(), (Files{{"50% #1?.txt", "1"},
+                                       {"b/空.txt", "2"},
+                                       {"empty.txt", ""},
+                                       {"version_config.json", PublishedList()}}));
+    TakeRequests();
     EXPECT_EQ(Update(), "");
-    EXPECT_THAT(Asked(), ElementsAre("GET version_config.json"));
+    EXPECT_THAT(TakeRequests(), ElementsAre("GET version_config.json"));
 }
 
 TEST_F(UpdateTest, ABrokenDownloadGoesOnWhereItStopped) {
@@ -96,15 +97,16 @@ TEST_F(UpdateTest, ABrokenDownloadGoesOnWhereItStopped) {
         Publish("1.0.0.1", {{"lamp.bundle", bytes}});
         if (!one.onDevice.empty()) files::Write(home + "/" + name, one.onDevice);
         server.AddFault("/content/lamp*", one.fault);
-        Asked();
+        TakeRequests();
         EXPECT_EQ(Update(), "") << one.what;
-        EXPECT_EQ(Home(), (Files{{name, bytes}, {"version_config.json", PublishedList()}})) << one.what;
+        EXPECT_EQ(InstalledFiles(), (Files{{name, bytes}, {"version_config.json", PublishedList()}}))
+            << one.what;
         Lines expected{"GET version_config.json"};
         for (const std::string& line : one.asked) {
             const size_t blank = std::min(line.find(' '), line.size());
             expected.push_back(line.substr(0, blank) + " " + name + line.substr(blank));
         }
-        EXPECT_EQ(Asked(), expected) << one.what;
+        EXPECT_EQ(TakeRequests(), expected) << one.what;
     }
 }
 
@@ -130,12 +132,12 @@ TEST_F(UpdateTest, BadFilesGiveAClearTextAndTheNextTryWorks) {
         EXPECT_THAT(updater->ErrorMessage(), HasSubstr(one.error)) << one.what;
         EXPECT_FLOAT_EQ(updater->Progress(), 10 / 16.f) << one.what;
         EXPECT_FALSE(files::Exists(home + "/b.txt")) << one.what;
-        EXPECT_THAT(Listed(), ElementsAre("0.0.0.0", "a.txt", "c.txt"));
+        EXPECT_THAT(ListedFiles(), ElementsAre("0.0.0.0", "a.txt", "c.txt"));
         server.ClearFaults();
-        Asked();
+        TakeRequests();
         Run(updater);
         EXPECT_EQ(updater->ErrorMessage(), "") << one.what;
-        EXPECT_THAT(Asked(), ElementsAre("GET b.txt")) << one.what;
+        EXPECT_THAT(TakeRequests(), ElementsAre("GET b.txt")) << one.what;
         EXPECT_EQ(files::Read(home + "/version_config.json"), PublishedList());
     }
     Core::DownloadWorker::TIME_OUT = patience;
@@ -149,7 +151,7 @@ TEST_F(UpdateTest, AVersionThatComesMeanwhileIsTakenInstead) {
     Run(updater);
     EXPECT_EQ(updater->ErrorMessage(), "");
     EXPECT_EQ(
-        Home(),
+        InstalledFiles(),
         (Files{{"a.txt", "1"}, {"b.txt", "2"}, {"c.txt", "2"}, {"version_config.json", PublishedList()}}));
 }
 
@@ -163,21 +165,21 @@ TEST_F(UpdateTest, AListThatLiesAboutSizesIsFoundOut) {
 TEST_F(UpdateTest, AStoreMayKeepItsFilesPacked) {
     const std::string bytes(5000, 'a');
     Publish("1.0.0.1", {{"a.txt", bytes}, {"lamp.bundle", bytes}});
-    // Some name a packing that is none.
+    // Some object stores send "aws-chunked" as the encoding, although the file isn't compressed.
     for (const std::string packing : {"gzip", "aws-chunked"}) {
         server.Route("GET", "/store/*", [&](const outside::Request& request, outside::Reply reply) {
             const std::string file = files::Read(folder + "/www/" + request.path.substr(7));
             reply.Header("Content-Encoding", packing).Send(packing == "gzip" ? GZip(file) : file);
         });
         files::Remove(home);
-        // Half of it came when the store didn't do so yet.
+        // The beginning of this file was downloaded when the store didn't compress its files yet.
         files::Write(home + "/" + Bundle(bytes), bytes.substr(0, 20));
         const auto updater = std::make_shared<Impl::AssetsDownloader>(
             std::make_shared<Impl::Assets>(server.Url("/store"), "home", false));
         Check(updater);
         Run(updater);
         EXPECT_EQ(updater->ErrorMessage(), "");
-        EXPECT_EQ(Home(),
+        EXPECT_EQ(InstalledFiles(),
                   (Files{{"a.txt", bytes}, {Bundle(bytes), bytes}, {"version_config.json", PublishedList()}}))
             << packing;
     }
@@ -193,7 +195,7 @@ TEST_F(UpdateTest, AFullDiskIsToldOnce) {
         "OnDiskFull", [&](const Message&) { ++told; }, true);
     EXPECT_THAT(Update(), HasSubstr("Disk full. Path "));
     EXPECT_EQ(told, 1);
-    EXPECT_EQ(Asked().size(), 2u) << "another try finds no more room";
+    EXPECT_EQ(TakeRequests().size(), 2u) << "another try finds no more room";
     files::Remove(home + "/" + name);
     EXPECT_EQ(Update(), "");
 }
@@ -205,13 +207,14 @@ TEST_F(UpdateTest, WhatTheDiskHasLostComesAnew) {
     g_diskLosesIn = 2;
     Run(updater);
     EXPECT_NE(updater->ErrorMessage(), "");
-    Asked();
+    TakeRequests();
     Run(updater);
     EXPECT_EQ(updater->ErrorMessage(), "");
-    EXPECT_THAT(Asked(), UnorderedElementsAre("GET a.txt", "GET b.txt"));
-    const Files whole = Home();
+    EXPECT_THAT(TakeRequests(), UnorderedElementsAre("GET a.txt", "GET b.txt"));
+    const Files whole = InstalledFiles();
 
-    // It had one of them, and the next try can't bring the other.
+    // The disk loses data after it has stored a.txt. The next try can't download anything. The update after
+    // that must still restore both files.
     files::Remove(home);
     Check(updater);
     server.AddFault("/content/b.txt", {.late = std::chrono::milliseconds(100)});
@@ -223,13 +226,14 @@ TEST_F(UpdateTest, WhatTheDiskHasLostComesAnew) {
     Run(updater);
     server.ClearFaults();
     EXPECT_EQ(Update(), "");
-    EXPECT_EQ(Home(), whole);
+    EXPECT_EQ(InstalledFiles(), whole);
 }
 
 TEST_F(UpdateTest, WhatTheDiskLostUnderAnEarlierRunComesAnew) {
     const std::string bytes(20000, 'a'), name = Bundle(bytes);
     Publish("1.0.0.1", {{"lamp.bundle", bytes}});
-    // It's still whole in memory.
+    // The disk has lost this file's data. The file still seems complete, because the system reads it from its
+    // cache.
     files::Write(home + "/" + name, bytes);
     const auto updater = Updater();
     Check(updater);
@@ -241,7 +245,7 @@ TEST_F(UpdateTest, WhatTheDiskLostUnderAnEarlierRunComesAnew) {
     g_diskIsSlow = false;
     Await([&] { return updater->isDone(); });
     EXPECT_EQ(updater->ErrorMessage(), "");
-    EXPECT_THAT(Asked(), ElementsAre("GET version_config.json", "GET " + name));
+    EXPECT_THAT(TakeRequests(), ElementsAre("GET version_config.json", "GET " + name));
 }
 
 TEST_F(UpdateTest, AKillInTheLastStepCostsNoFile) {
@@ -253,10 +257,10 @@ TEST_F(UpdateTest, AKillInTheLastStepCostsNoFile) {
             Publish("1.0.0.1", before);
             ASSERT_EQ(Update(), "");
             Publish("1.0.0.2", {{"a.txt", a}});
-            // What somebody finds who was killed there.
+            // The files that would be left if the client were killed right after it has deleted b.txt.
             std::optional<Files> left;
             g_deleted = [&](const std::string& path) {
-                if (!left && path == home + "/b.txt") left = Home();
+                if (!left && path == home + "/b.txt") left = InstalledFiles();
             };
             EXPECT_EQ(Update(), "");
             g_deleted = nullptr;
@@ -267,7 +271,7 @@ TEST_F(UpdateTest, AKillInTheLastStepCostsNoFile) {
             EXPECT_EQ(Update(), "");
             Files expected = before;
             expected["version_config.json"] = PublishedList();
-            EXPECT_EQ(Home(), expected);
+            EXPECT_EQ(InstalledFiles(), expected);
         }
     }
 }
@@ -281,7 +285,8 @@ TEST_F(UpdateTest, NothingGoesOnAfterAStop) {
     Check(updater);
     for (const bool blocking : {true, false}) {
         updater->StartUpdate();
-        // On a busy machine, the first stop may have left nothing but the file that stalls.
+        // The second time, "file7" may be the only file that is left, and its download stalls. So wait for
+        // Progress(), which also counts incomplete files.
         Await([&] { return blocking ? updater->CurrentSize() > 0 : updater->Progress() > 0; });
         bool stopped = blocking;
         if (blocking)
@@ -291,20 +296,20 @@ TEST_F(UpdateTest, NothingGoesOnAfterAStop) {
         EXPECT_TRUE(updater->isDone());
         EXPECT_EQ(updater->ErrorMessage(), "");
         Await([&] { return stopped; });
-        const Files left = Home();
-        for (int i = 0; i < 20; ++i) app.Step();
-        EXPECT_EQ(Home(), left);
-        // What has arrived is on the list, and only that.
+        const Files left = InstalledFiles();
+        for (int i = 0; i < 20; ++i) app.RunFrame();
+        EXPECT_EQ(InstalledFiles(), left);
+        // The version list has exactly the files that have arrived.
         Lines there{"0.0.0.0"};
         for (const auto& [path, bytes] : content) {
             if (left.contains(path)) there.push_back(path);
         }
-        EXPECT_THAT(Listed(), testing::UnorderedElementsAreArray(there));
+        EXPECT_THAT(ListedFiles(), testing::UnorderedElementsAreArray(there));
     }
-    // A check that is given up doesn't count as done.
+    // A cancelled check doesn't count as done.
     Utility::App::Instance()->StartTask(updater->CheckUpdate());
     updater->StopUpdate();
-    for (int i = 0; i < 20; ++i) app.Step();
+    for (int i = 0; i < 20; ++i) app.RunFrame();
     EXPECT_FALSE(updater->CheckUpdateDone());
     EXPECT_FALSE(updater->NeedUpdate());
 
@@ -325,14 +330,14 @@ TEST_F(UpdateTest, WhoeverBeginsAfterAStopHasTheFilesAlone) {
     updater->StartUpdate();
     Await([&] { return g_waits && server.Requests().size() == earlier + 2; });
     updater->StopUpdateAsync(nullptr);
-    Asked();
+    TakeRequests();
     updater->StartUpdate();
     Utility::App::Instance()->StartTask(other->CheckUpdate());
     for (int i = 0; i < 100; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        app.Step(0.001);
+        app.RunFrame(0.001);
     }
-    EXPECT_THAT(Asked(), ElementsAre("GET version_config.json"));
+    EXPECT_THAT(TakeRequests(), ElementsAre("GET version_config.json"));
     EXPECT_FALSE(other->CheckUpdateDone());
 
     g_diskIsSlow = false;
@@ -340,7 +345,7 @@ TEST_F(UpdateTest, WhoeverBeginsAfterAStopHasTheFilesAlone) {
     EXPECT_EQ(updater->ErrorMessage(), "");
     Files whole = content;
     whole["version_config.json"] = PublishedList();
-    EXPECT_EQ(Home(), whole);
+    EXPECT_EQ(InstalledFiles(), whole);
 }
 
 }  // namespace engine::test

@@ -8,7 +8,8 @@
 
 namespace engine::test {
 
-/// The client that the test below kills: one update in the folders that the settings name.
+/// Not a test by itself: the next test starts this as a client in its own process, and kills it. It runs one
+/// update. Environment variables contain the data folder and the server's address.
 TEST_F(SceneTest, DISABLED_UpdatesUntilKilled) {
     Settings::Get().data = std::getenv("UPDATE_DATA");
     const auto updater = std::make_shared<Impl::AssetsDownloader>(
@@ -16,7 +17,7 @@ TEST_F(SceneTest, DISABLED_UpdatesUntilKilled) {
     const auto await = [&](auto condition) {
         while (!condition()) {
             std::this_thread::sleep_for(std::chrono::microseconds(300));
-            app.Step();
+            app.RunFrame();
         }
     };
     Utility::App::Instance()->StartTask(updater->CheckUpdate());
@@ -29,7 +30,8 @@ TEST_F(SceneTest, DISABLED_UpdatesUntilKilled) {
 
 class KillTest : public UpdateTest {
 protected:
-    /// Kills the client some time after its first request. True when it had finished before.
+    /// Starts the client, waits for its first request, and kills it when `after` has passed. Returns true if
+    /// the client had already finished the update.
     bool UpdateAndKill(std::chrono::microseconds after) {
         setenv("UPDATE_DATA", Settings::Get().data.c_str(), 1);
         setenv("UPDATE_URL", server.Url("/content").c_str(), 1);
@@ -45,14 +47,15 @@ protected:
         kill(client, SIGKILL);
         int status = 0;
         waitpid(client, &status, 0);
-        while (server.OpenConnections() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        while (server.OpenConnectionCount() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
         EXPECT_TRUE(WIFSIGNALED(status) || WEXITSTATUS(status) == 0);
         return !WIFSIGNALED(status);
     }
 
-    /// Whole bundles aren't asked for again, and broken ones only for the rest.
+    /// Checks the requests of the last update: the client must not download complete bundles again, and must
+    /// only download the missing part of incomplete ones. `before`: the client's files before that update.
     void ExpectNothingTwice(const Files& before) {
-        for (const std::string& line : Asked()) {
+        for (const std::string& line : TakeRequests()) {
             const std::vector<std::string> words = Split(line, " ");
             const auto had = before.find(words[1]);
             if (words[0] != "GET" || had == before.end() || !words[1].ends_with(".bundle")) continue;
@@ -62,16 +65,17 @@ protected:
         }
     }
 
-    /// Whoever looks now finds whole files, and a list that tells the truth.
+    /// Expects that all modules are complete, and that all files match the checksums in the version list.
     void ExpectWholeFiles() {
-        const Files now = Home();
+        const Files now = InstalledFiles();
         for (const auto& [path, bytes] : now) {
             EXPECT_TRUE(!path.ends_with(".dll") || bytes == published[path] || bytes == older[path]) << path;
         }
         if (!now.contains("version_config.json")) return;
         const auto list = Core::VersionList::Parse(now.at("version_config.json"), "", "");
         for (const auto& [path, item] : list.files) {
-            // Only while an update is under way is anything else there than the list says.
+            // A file may only differ from the list during an update, and only if the list has no checksum for
+            // it.
             const bool same = now.contains(path) && ToHex(Md5(now.at(path))) == item.Md5;
             EXPECT_TRUE(same || (list.unfinished && item.Md5.empty())) << path;
         }
@@ -100,10 +104,10 @@ TEST_F(KillTest, AnUpdateSurvivesEveryKill) {
     int kills = 0;
     for (int edition = 1; kills < 40 && !HasFailure(); ++edition) {
         PublishNext(edition);
-        // On a slow disk it takes longer to get anywhere.
+        // Give the client more time with each try, since it needs longer on a slow disk.
         unsigned longest = 30000;
         for (bool finished = false; !finished && !HasFailure(); longest += longest / 4) {
-            const Files before = Home();
+            const Files before = InstalledFiles();
             finished = UpdateAndKill(std::chrono::microseconds(random() % longest));
             kills += !finished;
             ExpectNothingTwice(before);
@@ -111,7 +115,7 @@ TEST_F(KillTest, AnUpdateSurvivesEveryKill) {
         }
         Files expected = published;
         expected["version_config.json"] = PublishedList();
-        const Files now = Home();
+        const Files now = InstalledFiles();
         for (const auto& [path, bytes] : expected)
             EXPECT_TRUE(now.contains(path) && now.at(path) == bytes) << path;
         EXPECT_EQ(now.size(), expected.size());

@@ -2,7 +2,8 @@
 
 namespace engine::test {
 
-/// As a build does it, over and over.
+/// Each build publishes its packages again, without giving a version number. This must lead to a new version
+/// only if published files have changed. Files whose names begin with a dot aren't published.
 TEST_F(UpdateTest, OnlyChangedFilesMakeAVersion) {
     Publish("", {{"a.txt", "1"}, {".shipped", "a.txt"}});
     const std::string first = PublishedList();
@@ -11,14 +12,15 @@ TEST_F(UpdateTest, OnlyChangedFilesMakeAVersion) {
 
     Publish("1.0.0.9", {{"a.txt", "1"}});
     EXPECT_EQ(Update(), "");
-    // Another build folder knows nothing of this one's versions.
+    // A new build folder doesn't know which versions were published from the old one. Clients must get the
+    // new folder's files all the same.
     files::Remove(folder + "/www");
     Publish("", {{"a.txt", "2"}});
     EXPECT_EQ(Update(), "");
     EXPECT_EQ(files::Read(home + "/a.txt"), "2");
 }
 
-/// Whoever edits a file needn't know what the catalog says of it.
+/// If a file was edited after the catalog was written, publishing corrects the file's entry in the catalog.
 TEST_F(UpdateTest, TheCatalogFollowsItsFiles) {
     Publish("", {{"lamp.glb", "light"}, {"catalog.json", R"({"entries":[{"url":"lamp.glb","size":1}]})"}});
     const JsonData catalog = JsonData::Parse(files::Read(folder + "/www/catalog.json"));

@@ -18,10 +18,10 @@ namespace engine::test {
 
 using namespace Telvo::APPFramework;
 
-/// By path.
+/// Contents of files, by path.
 using Files = std::map<std::string, std::string>;
 
-/// A client with folders of its own, and a server that has the package "home".
+/// Fixture with a client that has its own folders, and a server with the package "home".
 class UpdateTest : public SceneTest {
 protected:
     UpdateTest() {
@@ -29,7 +29,7 @@ protected:
         folder = mkdtemp(pattern);
         Settings::Get().data = folder + "/data";
         Settings::Get().content = folder + "/shipped";
-        server.Serve("/content", folder + "/www");
+        server.ServeFolder("/content", folder + "/www");
         server.Start();
         home = folders::Persistent() + "/home";
     }
@@ -51,11 +51,12 @@ protected:
         return std::make_shared<Impl::AssetsDownloader>(
             std::make_shared<Impl::VumAssets>(server.Url("/content"), "home", useShipped));
     }
-    /// Steps frames until it holds; the threads beside them need real time.
+    /// Runs frames until `condition` returns true, with pauses for other threads. Fails after about 30
+    /// seconds.
     void Await(const std::function<bool()>& condition) {
         for (int i = 0; i < 30000 && !condition(); ++i) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            app.Step(0.001);
+            app.RunFrame(0.001);
         }
         ASSERT_TRUE(condition());
     }
@@ -67,15 +68,15 @@ protected:
         updater->StartUpdate();
         Await([&] { return updater->isDone(); });
     }
-    /// A whole update; answers its error.
+    /// Checks for an update and installs it. Returns the error, which is empty after a success.
     std::string Update() {
         const auto updater = Updater();
         Check(updater);
         if (updater->NeedUpdate()) Run(updater);
         return updater->ErrorMessage();
     }
-    /// The paths asked for since the last call, with the method and the range.
-    Lines Asked() {
+    /// Returns the requests since the last call: method, path, and the range if there is one.
+    Lines TakeRequests() {
         const auto all = server.Requests();
         Lines lines;
         for (size_t i = m_seen; i < all.size(); ++i) {
@@ -85,8 +86,9 @@ protected:
         m_seen = all.size();
         return lines;
     }
-    /// What the client's list says is there, behind its version.
-    Lines Listed() const {
+    /// Reads the client's version list. Returns its version, followed by the files that are on the device
+    /// according to the list.
+    Lines ListedFiles() const {
         const auto list = Core::VersionList::Parse(files::Read(home + "/version_config.json"), "", "");
         Lines lines{list.version};
         for (const auto& [path, item] : list.files) {
@@ -94,8 +96,8 @@ protected:
         }
         return lines;
     }
-    /// What the client has.
-    Files Home() const {
+    /// Returns the package's files on the device.
+    Files InstalledFiles() const {
         Files found;
         for (const std::string& path : files::List(home)) found[path] = files::Read(home + "/" + path);
         return found;

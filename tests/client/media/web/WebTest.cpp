@@ -74,10 +74,10 @@ protected:
 
     WebPage& Load(const std::string& url) {
         PanowebHandler::Instance()->LoadUrl(url);
-        app->Step();
+        app->RunFrame();
         return *browser.PageAt(browser.PageCount() - 1)->component;
     }
-    /// How often the balance was asked for since the last call.
+    /// Returns how often the balance was requested since the last call.
     size_t Refreshes() {
         const Lines calls = library.TakeCalls();
         return static_cast<size_t>(std::ranges::count_if(
@@ -97,7 +97,7 @@ TEST_F(WebWindows, EndInSeveralWaysAndEachAsksForTheBalanceOnce) {
     ASSERT_TRUE(first);
     EXPECT_EQ(Refreshes(), 0u);
 
-    // Two endings meet.
+    // The page is closed in two ways at the same time.
     shop.message += [&](const std::string&) { shop.secondaryClosed.Raise(); };
     shop.message.Raise("close");
     EXPECT_FALSE(first);
@@ -110,10 +110,10 @@ TEST_F(WebWindows, EndInSeveralWaysAndEachAsksForTheBalanceOnce) {
     const auto press = [&](const char* name) {
         bar->Find(name)->GetComponent<engine::ui::Button>()->Press();
     };
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(bar->Find("Back")->Active());
     browser.PageAt(2)->canGoBack = true;
-    app->Step();
+    app->RunFrame();
     EXPECT_TRUE(bar->Find("Back")->Active());
     browser.Calls();
     press("Back");
@@ -161,7 +161,7 @@ protected:
 
 TEST_F(WebPanel, ItsButtonsDoWhatTheOwnerWants) {
     panel->LoadUrl("https://town/login?secret=1#top");
-    for (int i = 0; i < 2; ++i) app->Step();
+    for (int i = 0; i < 2; ++i) app->RunFrame();
     EXPECT_EQ(browser.Calls(), Lines{"load https://town/login?secret=1#top"});
     Press("Refresh");
     EXPECT_EQ(browser.Calls(), Lines{"reload"});
@@ -173,7 +173,7 @@ TEST_F(WebPanel, ItsButtonsDoWhatTheOwnerWants) {
     EXPECT_THAT(text, HasSubstr("LoadURL +https://town/login\n"));
     EXPECT_THAT(text, Not(HasSubstr("secret")));
 
-    // One whose address has no query.
+    // The button "Refresh" adds the time to the address, even if the address has no query yet.
     panel->LoadUrl("https://town/login");
     Press("Refresh");
     EXPECT_THAT(panel->_webView->initialAddress, HasSubstr("login?time="));

@@ -25,7 +25,7 @@ using engine::Vector3;
 using engine::ui::TouchPhase;
 using Topics = PlayerControlMessages;
 
-/// A rig at the middle of an empty place, whose head is 1.6 m up.
+/// Fixture with the player's object at the origin of an empty scene. The head is 1.6 m above it.
 class CameraTest : public testing::Test {
 protected:
     class Stick : public AbstractJoystick {
@@ -37,7 +37,8 @@ protected:
         app.clock.SetManual();
         engine::assets::Start(app);
         engine::physics::Start(app);
-        // Without a pipeline's name the plain shader fades, which needs no catalog.
+        // Without the name of a pipeline, objects in the camera's way fade with the built-in shader, which
+        // needs no catalog.
         GlobalData::Instance().pipeline.clear();
 
         SceneObject* rig = SceneObject::Create("Player");
@@ -62,9 +63,9 @@ protected:
         wall->AddComponent<engine::BoxCollider>()->SetBox({}, {6, 6, 0.2f});
         return wall;
     }
-    /// Where the camera has come to rest, seen from the head.
+    /// Runs frames until the camera rests. Returns its position relative to the head.
     Vector3 Settle() {
-        for (int i = 0; i < 240; ++i) app.Step();
+        for (int i = 0; i < 240; ++i) app.RunFrame();
         return camera->thirdCamera->Transform().Position() - Vector3{0, 1.6f, 0};
     }
 
@@ -81,7 +82,8 @@ TEST_F(CameraTest, StandsBehindTheHeadAndDrawsInBeforeWalls) {
     EXPECT_EQ(engine::Camera::Main(), camera->thirdCamera.Get());
     EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
 
-    // 0.2 m thick looks and steps: the longest of 2.0, 1.8, 1.6 ... m that is clear.
+    // The camera tries the distances 2.0, 1.8, 1.6 ... m, with a sphere of 0.2 m radius, and takes the first
+    // one that is free.
     SceneObject* wall = Wall({0, 1.6f, -1.45f});
     EXPECT_LT(Distance(Settle(), {0, 0, -1.0f}), 0.02f);
     wall->SetTag("NoCheckCameraCollision");
@@ -90,7 +92,7 @@ TEST_F(CameraTest, StandsBehindTheHeadAndDrawsInBeforeWalls) {
     wall->GetComponent<engine::Collider>()->SetTrigger(true);
     EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
 
-    // What is overlooked hides no wall.
+    // An object that the camera ignores must not hide a wall behind it.
     wall->GetComponent<engine::Collider>()->SetTrigger(false);
     wall->SetTag("NoCheckCameraCollision");
     SceneObject* behind = Wall({0, 1.6f, -1.95f});
@@ -98,7 +100,7 @@ TEST_F(CameraTest, StandsBehindTheHeadAndDrawsInBeforeWalls) {
     behind->Destroy();
     wall->Destroy();
 
-    // Not into one on which the player leans.
+    // If the player leans against a wall, the camera must not be inside the wall.
     SceneObject* thick = Wall({0, 1.6f, -1.69f});
     thick->GetComponent<engine::BoxCollider>()->SetBox({}, {6, 6, 3});
     EXPECT_GT(Settle().z, -0.19f);
@@ -130,7 +132,7 @@ TEST_F(CameraTest, SwitchesItsViewByTopics) {
     bus.Post(Topics::SetPlayerCameraOffset, std::string("no vector"));
     EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
 
-    // Zooming changes how long the offset is, within its limits.
+    // Zooming changes the length of the camera's offset, within its limits.
     camera->SetDistance(20);
     EXPECT_EQ(camera->Distance(), 10);
     EXPECT_LT(Distance(Settle(), {0, 0, -10}), 0.05f);
@@ -147,7 +149,7 @@ TEST_F(CameraTest, FadesWhatMayBeSeenThroughAndGivesItBack) {
     SceneObject* tree = Wall({0, 1.6f, -1}, "RaycastTransparent");
     const auto trunk = SceneObject::Create("Trunk", tree)->AddComponent<engine::MeshRenderer>();
     trunk->SetSharedMaterials({bark, nullptr});
-    // A sign hangs there, which got its colour later.
+    // The tree has a sign whose colour comes from a property block, not from its material.
     const auto paint = engine::Asset<engine::Material>::Make(engine::Shader::Find("Standard"), "Paint");
     const auto sign = SceneObject::Create("Sign", tree)->AddComponent<engine::MeshRenderer>();
     sign->SetSharedMaterial(paint);
@@ -158,24 +160,24 @@ TEST_F(CameraTest, FadesWhatMayBeSeenThroughAndGivesItBack) {
     letters->AddComponent<engine::ui::Canvas>()->SetMode(engine::ui::CanvasMode::World);
     EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
     EXPECT_EQ(fader->Count(), 2u);
-    EXPECT_NEAR(trunk->SharedMaterial()->ColourOf("_Color").a, 0.2f, 1e-3f);
-    EXPECT_EQ(bark->ColourOf("_Color").a, 1);
-    EXPECT_NEAR(sign->OwnMaterial()->Float("_AlphaScale"), 0.2f, 1e-3f);
+    EXPECT_NEAR(trunk->SharedMaterial()->ColourOrDefault("_Color").a, 0.2f, 1e-3f);
+    EXPECT_EQ(bark->ColourOrDefault("_Color").a, 1);
+    EXPECT_NEAR(sign->OwnMaterial()->FloatOrDefault("_AlphaScale"), 0.2f, 1e-3f);
     EXPECT_EQ(letters->GetComponent<engine::ui::CanvasGroup>()->Alpha(), 0);
-    // Also where both look at their back.
+    // The letters also stay hidden if the camera and the player are both behind them.
     letters->Transform().SetLocalPosition({0, 0, -2});
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(letters->GetComponent<engine::ui::CanvasGroup>()->Alpha(), 0);
 
-    // Whoever steps up to the letters reads them.
+    // If the player is in front of the letters to read them, they are shown.
     letters->Transform().SetLocalPosition({});
     tree->Transform().SetPosition({0, 1.6f, 0.2f});
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(fader->Count(), 2u);
     EXPECT_FALSE(letters->GetComponent<engine::ui::CanvasGroup>());
 
     tree->Transform().SetPosition({0, 0, 50});
-    app.Step();
+    app.RunFrame();
     EXPECT_EQ(fader->Count(), 0u);
     EXPECT_EQ(trunk->SharedMaterial(), bark);
     EXPECT_EQ(sign->SharedMaterial(), paint);
@@ -189,7 +191,7 @@ TEST_F(CameraTest, AFingerTurnsTheViewButNotTheOneAtTheJoystick) {
     const float width = engine::ui::ScreenSize().x;
     const auto walk = camera->Owner().AddComponent<PlayerJoystickController>();
     walk->moveJoystick = SceneObject::Create("Joystick")->AddComponent<Stick>();
-    app.Step();
+    app.RunFrame();
     struct Touch {
         int finger;
         TouchPhase phase;
@@ -203,15 +205,16 @@ TEST_F(CameraTest, AFingerTurnsTheViewButNotTheOneAtTheJoystick) {
             if (touch.phase == TouchPhase::Began) panel->OnPointerDown(pointer);
             if (touch.phase == TouchPhase::Ended) panel->OnPointerUp(pointer);
         }
-        input.Step();
-        app.Step();
+        input.BeginFrame();
+        app.RunFrame();
         return std::round(camera->rotationY / (0.3f * width) * 1000) / 1000;
     };
     using enum TouchPhase;
     EXPECT_EQ(turned({{0, Began, 0.5f}}), 0);
     EXPECT_EQ(turned({{0, Moved, 0.6f}}), 0.1f);
     turned({{0, Ended, 0.6f}});
-    // This one began at the joystick and goes far, also when a second one comes.
+    // Finger 1 starts on the joystick, so it never turns the view, however far it moves. Finger 2 does turn
+    // the view.
     turned({{1, Began, 0.32f}});
     EXPECT_EQ(turned({{1, Moved, 0.9f}}), 0.1f);
     turned({{1, Moved, 0.9f}, {2, Began, 0.5f}});
@@ -247,20 +250,20 @@ TEST_F(CameraTest, OnDesktopsTheRightButtonTurnsTheView) {
     engine::ui::ScriptedInput input;
     engine::ui::InputSource::SetCurrent(&input);
     const auto step = [&] {
-        input.Step();
-        app.Step();
+        input.BeginFrame();
+        app.RunFrame();
     };
     const auto turned = [&](int button) {
         const float before = camera->rotationY;
         input.MoveMouse({100, 100});
         step();
-        input.Press(button);
+        input.PressButton(button);
         step();
         input.MoveMouse({200, 100});
         step();
-        // The rest of the way lies in the frame in which it's let go.
+        // The mouse moves the rest of the way in the frame in which the button is released.
         input.MoveMouse({250, 100});
-        input.Release(button);
+        input.ReleaseButton(button);
         step();
         return camera->rotationY - before;
     };

@@ -54,7 +54,7 @@ TEST(Curves, ASpringComesToRestByTheShorterWay) {
     EXPECT_EQ(Smoothing::SpringSmooth(3, 7, velocity, 0, 0.02f), 7) << "without time it is there at once";
 }
 
-/// Along the points that a test gives it.
+/// Gives a ControllerStick, which draws a round stick, the points of its path. Tests set these points.
 class Wand : public engine::Component, public IStickDrawer {
 public:
     const std::vector<Vector3>& GetKeyPoints() override { return points; }
@@ -77,33 +77,35 @@ protected:
 };
 
 TEST_F(StickTest, RunsAlongTheKeyPoints) {
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(renderer->Enabled());
     wand->points = {{0, 0, 0}, {0, 0, 1}, {0, 0, 2}, {0, 0, 3}};
-    app->Step();
+    app->RunFrame();
     engine::Mesh& mesh = *renderer->Mesh();
     EXPECT_TRUE(renderer->Enabled());
     ASSERT_EQ(mesh.VertexCount(), 80u);
     EXPECT_EQ(mesh.Indices().size(), 360u);
-    // Thinner towards the end, which the last ring doesn't quite reach; fronts outside.
+    // The stick gets thinner towards its end, but its last ring of vertices is still wider than `endWidth`.
+    // The mesh's front faces point outwards.
     EXPECT_NEAR(Vector2(mesh.Vertices()[0].x, mesh.Vertices()[0].y).Length(), 0.1f, 1e-5f);
     EXPECT_NEAR(Vector2(mesh.Vertices()[60].x, mesh.Vertices()[60].y).Length(), 0.0625f, 1e-5f);
     for (const size_t vertex : {0, 7, 33}) {
-        const Vector3 place = mesh.Vertices()[vertex];
-        EXPECT_GT(engine::Dot(mesh.Normals()[vertex], Vector3{place.x, place.y, 0}), 0) << vertex;
+        const Vector3 position = mesh.Vertices()[vertex];
+        EXPECT_GT(engine::Dot(mesh.Normals()[vertex], Vector3{position.x, position.y, 0}), 0) << vertex;
     }
-    // The first 0.3 of 3 metres get the first tenth of the picture.
+    // The first 0.3 m of the stick show the first tenth of the texture. This stick is 3 m long, so the
+    // texture is spread evenly.
     EXPECT_EQ(mesh.Uv()[19], Vector2(0, 1.9f));
     EXPECT_EQ(mesh.Uv()[20], Vector2(0.25f, 0));
 
-    // Making it anew would give it its own bounds again.
+    // Set wrong bounds. If the mesh were built again, its bounds would be right again.
     mesh.SetBounds({{}, {99, 99, 99}});
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(mesh.GetBounds().extents.x, 99) << "nothing moved";
     stick->tileDistance = 0;
     stick->circlePointCount = 0;
     wand->points.pop_back();
-    app->Step();
+    app->RunFrame();
     EXPECT_LT(mesh.GetBounds().extents.x, 1);
     for (const Vector2 coordinate : mesh.Uv()) ASSERT_TRUE(std::isfinite(coordinate.x + coordinate.y));
 }

@@ -7,7 +7,8 @@ namespace Telvo::APPFramework::InputSDK {
 using Mode = InputManager::Mode;
 using VR::KeyEnums;
 
-/// Comes into the hand that touches it while its grasp button goes down, and falls when it goes up.
+/// An object that a touching hand picks up when its grasp button is pressed, and drops when the button is
+/// released.
 class Graspable : public Teleport {
 public:
     void OnHoverStay(GazeType type) override {
@@ -29,13 +30,13 @@ protected:
         Hold(TrackedNode::RightHand, {0.3f, 1.2f, 0.4f});
         InputManager::Instance()->SetCurMode(Mode::Hand);
         Run(0.1);
-        // With their lasers on they touch nothing.
+        // While their lasers are on, hands don't touch anything. So turn touching on here.
         for (Hand* hand : {&Left(), &Right()}) hand->SetEnableHandHover(true);
         Run(0.1);
     }
-    static void Hold(TrackedNode hand, Vector3 place) { Input::Get().SetTracked(hand, {{place, {}}}); }
-    /// The left hand, the right hand, and the head's pointer.
-    std::string Seen() {
+    static void Hold(TrackedNode hand, Vector3 position) { Input::Get().SetPose(hand, {{position, {}}}); }
+    /// Returns which hands and which of the head's pointers are active.
+    std::string ActivePointers() {
         std::string seen;
         for (Hand* hand : {&Left(), &Right()}) {
             if (hand->Owner().ActiveInHierarchy()) seen += engine::EnumName(hand->gazeType) + " ";
@@ -48,43 +49,44 @@ protected:
 };
 
 TEST_F(HandTest, HandsTouchHoldPassOnAndLetGo) {
-    EXPECT_EQ(Seen(), "Reticle");
+    EXPECT_EQ(ActivePointers(), "Reticle");
     Connect();
-    EXPECT_EQ(Seen(), "LeftHand RightHand ");
+    EXPECT_EQ(ActivePointers(), "LeftHand RightHand ");
     EXPECT_EQ(Left().curControllerObject()->Parent(), &Left().Owner());
 
-    // The nearer one of two is touched, whoever was there first.
+    // The hand touches the nearer one of two objects, even if the other one was there first.
     Put("Far", {-0.36f, 1.2f, 0.4f});
     Thing& ball = Put("Ball", {-0.32f, 1.2f, 0.4f});
     ball.Owner().AddComponent<Graspable>();
     Run(0.2);
-    EXPECT_EQ(Take(), Lines{"Ball touched by LeftHand"});
+    EXPECT_EQ(TakeHeard(), Lines{"Ball touched by LeftHand"});
 
-    Input::Get().SetNamed("GraspLeft", true);
+    Input::Get().SetNamedButton("GraspLeft", true);
     Run(0.2);
-    EXPECT_EQ(Take(), (Lines{"Ball held by LeftHand", "Ball left by LeftHand", "Far touched by LeftHand"}));
+    EXPECT_EQ(TakeHeard(),
+              (Lines{"Ball held by LeftHand", "Ball left by LeftHand", "Far touched by LeftHand"}));
     EXPECT_FALSE(Left().curControllerObject()->ActiveInHierarchy());
     Hold(TrackedNode::LeftHand, {0.27f, 1.2f, 0.4f});
     Run(0.2);
     EXPECT_EQ(Round(ball.Transform().Position()), "0.27 1.2 0.4");
-    EXPECT_EQ(Take(), (Lines{"Far left by LeftHand", "Ball touched by RightHand"}));
+    EXPECT_EQ(TakeHeard(), (Lines{"Far left by LeftHand", "Ball touched by RightHand"}));
 
-    Input::Get().SetNamed("GraspRight", true);
+    Input::Get().SetNamedButton("GraspRight", true);
     Run(0.2);
-    EXPECT_EQ(Take(), (Lines{"Ball let go by LeftHand", "Ball held by RightHand", "Ball touched by LeftHand",
-                             "Ball left by RightHand"}));
+    EXPECT_EQ(TakeHeard(), (Lines{"Ball let go by LeftHand", "Ball held by RightHand",
+                                  "Ball touched by LeftHand", "Ball left by RightHand"}));
     EXPECT_TRUE(Left().curControllerObject()->ActiveInHierarchy()) << "an empty hand shows its controller";
-    Input::Get().SetNamed("GraspRight", false);
+    Input::Get().SetNamedButton("GraspRight", false);
     Run(0.2);
-    EXPECT_EQ(Take(), (Lines{"Ball let go by RightHand", "Ball touched by RightHand"}));
+    EXPECT_EQ(TakeHeard(), (Lines{"Ball let go by RightHand", "Ball touched by RightHand"}));
     EXPECT_EQ(ball.Owner().Parent(), nullptr);
     EXPECT_FALSE(ball.Owner().SurvivesSceneLoads()) << "it stays behind in its scene";
 
-    // One goes with its controller, and the other with the mode.
+    // A hand disappears with its controller.
     Input::Get().SetControllers({"Orb Left"});
     Run(0.1);
-    EXPECT_EQ(Seen(), "LeftHand ");
-    EXPECT_EQ(Take(), Lines{"Ball left by RightHand"});
+    EXPECT_EQ(ActivePointers(), "LeftHand ");
+    EXPECT_EQ(TakeHeard(), Lines{"Ball left by RightHand"});
 }
 
 TEST_F(HandTest, TheModeShowsWhatIsPresent) {
@@ -92,23 +94,23 @@ TEST_F(HandTest, TheModeShowsWhatIsPresent) {
     Lines modes;
     InputManager& manager = *InputManager::Instance();
     manager.OnModeChange += [&](Mode mode) { modes.push_back(engine::EnumName(mode)); };
-    // A mouse stands for a finger here.
+    // The mouse stands for a finger here.
     VR::TouchEventModule& finger = VR::TouchEventModule::Instance();
-    Input::Get().Press();
-    app->Step();
+    Input::Get().PressButton();
+    app->RunFrame();
     EXPECT_TRUE(finger.TriggerPressDown(true));
     manager.SetCurMode(Mode::Touch);
     manager.SetCurMode(Mode::Touch);
-    EXPECT_EQ(Seen(), "Touch");
+    EXPECT_EQ(ActivePointers(), "Touch");
     EXPECT_FALSE(finger.CurrentTouch());
     EXPECT_EQ(modes, Lines{"Touch"});
 
     manager.SetEnabled(false);
-    EXPECT_EQ(Seen(), "");
+    EXPECT_EQ(ActivePointers(), "");
     manager.SetCurMode(Mode::Hand);
-    EXPECT_EQ(Seen(), "") << "a disabled one only keeps the mode";
+    EXPECT_EQ(ActivePointers(), "") << "a disabled one only keeps the mode";
     manager.SetEnabled(true);
-    EXPECT_EQ(Seen(), "LeftHand RightHand ");
+    EXPECT_EQ(ActivePointers(), "LeftHand RightHand ");
     EXPECT_EQ(modes, Lines{"Touch"});
     EXPECT_TRUE(manager.TypeActive(GazeType::LeftHand));
     EXPECT_FALSE(manager.TypeActive(GazeType::LeftHand | GazeType::RightHand));
@@ -122,14 +124,15 @@ TEST_F(HandTest, HeldThingsFormAStack) {
     cup.Owner().SetParent(shelf);
     Left().AttachObject(&cup.Owner(), 0);
     Left().AttachObject(&lid.Owner(), Hand::ParentToHand);
-    EXPECT_EQ(Take(), (Lines{"Cup held by LeftHand", "Cup covered in LeftHand", "Lid held by LeftHand"}));
+    EXPECT_EQ(TakeHeard(),
+              (Lines{"Cup held by LeftHand", "Cup covered in LeftHand", "Lid held by LeftHand"}));
     EXPECT_EQ(Round(lid.Transform().Position()), "6 1 0") << "not asked to come into the hand";
     Left().DetachObject(&lid.Owner());
-    EXPECT_EQ(Take(), (Lines{"Lid let go by LeftHand", "Cup on top in LeftHand"}));
+    EXPECT_EQ(TakeHeard(), (Lines{"Lid let go by LeftHand", "Cup on top in LeftHand"}));
     Right().AttachObject(&lid.Owner());
     Right().AttachObject(&cup.Owner());
-    EXPECT_EQ(Take(), (Lines{"Lid held by RightHand", "Cup let go by LeftHand", "Lid let go by RightHand",
-                             "Cup held by RightHand"}));
+    EXPECT_EQ(TakeHeard(), (Lines{"Lid held by RightHand", "Cup let go by LeftHand",
+                                  "Lid let go by RightHand", "Cup held by RightHand"}));
     Right().DetachObject(&cup.Owner());
     EXPECT_EQ(cup.Owner().Parent(), shelf);
 
@@ -161,10 +164,10 @@ TEST_F(HandTest, AHandNearTheFloorReachesDownToIt) {
 TEST_F(HandTest, FrozenHandsStayAndAnswerNothing) {
     Connect();
     MotionController& hands = *MotionController::Instance();
-    Input::Get().SetNamed("SelectRight", true);
+    Input::Get().SetNamedButton("SelectRight", true);
     Input::Get().SetAxis("TouchpadXLeft", 0.3f);
     Input::Get().SetAxis("TouchpadYLeft", 0.3f);
-    app->Step();
+    app->RunFrame();
     EXPECT_TRUE(hands.GetButtonDown(KeyEnums::Select));
     EXPECT_TRUE(hands.GetButton(GazeType::RightHand, KeyEnums::Select));
     EXPECT_FALSE(hands.GetButton(GazeType::LeftHand, KeyEnums::Select));
@@ -176,7 +179,7 @@ TEST_F(HandTest, FrozenHandsStayAndAnswerNothing) {
 
     hands.SetFreezed(true);
     Hold(TrackedNode::LeftHand, {0, 2, 0});
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(hands.GetButton(KeyEnums::SelectRight));
     EXPECT_EQ(hands.GetTouchpadArea(VR::AxisEnums::TouchpadLeft, 0), Area::None);
     EXPECT_EQ(Round(Left().Transform().Position()), "-0.3 1.2 0.4");

@@ -13,7 +13,7 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// Writes down what lasers do to it.
+/// An object that notes in `heard` what lasers do to it.
 class Bell : public Teleport {
 public:
     Lines heard;
@@ -35,17 +35,17 @@ private:
     }
 };
 
-/// A mark that does everything wrong.
+/// A mark for the end of a pointer's ray. Its callbacks throw.
 class FailingMark : public VR::PointerEvent {
 public:
     void OnPointerStay(SceneObject*, Vector3, bool) override { throw std::runtime_error("on purpose"); }
     void OnPointerClick(SceneObject*) override { throw std::runtime_error("on purpose"); }
 };
 
-/// Follows whoever drags it.
+/// A page that adds up how far a laser drags it.
 class Pages : public engine::Component, public engine::ui::DragHandler {
 public:
-    /// To the right, in metres.
+    /// How far the page was dragged to the right, in metres.
     float way = 0;
     void OnDrag(engine::ui::PointerData& data) override { way += data.delta.x; }
 };
@@ -56,17 +56,17 @@ protected:
         const auto events = engine::ui::EventSystem::Current();
         events->Owner().GetComponent<engine::ui::StandardInputModule>()->SetEnabled(false);
         events->Owner().AddComponent<VRInputModule>();
-        Input::Get().SetTracked(TrackedNode::Head, {{{0, 1.6f, 0}, {}}});
+        Input::Get().SetPose(TrackedNode::Head, {{{0, 1.6f, 0}, {}}});
         Point(TrackedNode::LeftHand, {-0.2f, 1, 0}, {0, 0, 1});
         Point(TrackedNode::RightHand, {0.2f, 1, 0}, {0, 0, 1});
         Input::Get().SetControllers({"Orb Left", "Orb Right"});
         Zuzi::QEL::MetaCore::PlayerSetting::Instance();
         Run(0.1);
     }
-    static void Point(TrackedNode hand, Vector3 place, Vector3 direction) {
-        Input::Get().SetTracked(hand, {{place, Quaternion::LookRotation(direction)}});
+    static void Point(TrackedNode hand, Vector3 position, Vector3 direction) {
+        Input::Get().SetPose(hand, {{position, Quaternion::LookRotation(direction)}});
     }
-    /// A cube of 20 cm before one of the hands.
+    /// Creates a cube of 20 cm in front of a hand: the left one if `side` is -0.2, the right one if it's 0.2.
     template <typename T>
     T& PutBefore(float side, float distance = 2) {
         SceneObject* object = SceneObject::Create("Box");
@@ -76,7 +76,7 @@ protected:
         Run(0.1);
         return thing;
     }
-    /// A square metre before the right hand, three metres away.
+    /// Creates a window of one square metre, three metres in front of the right hand.
     static SceneObject* Window() {
         SceneObject* window = SceneObject::Create("Window", nullptr, true);
         const auto canvas = window->AddComponent<engine::ui::Canvas>();
@@ -88,9 +88,9 @@ protected:
         return window;
     }
     void Pull(const char* trigger, double seconds) {
-        Input::Get().SetNamed(trigger, true);
+        Input::Get().SetNamedButton(trigger, true);
         Run(seconds);
-        Input::Get().SetNamed(trigger, false);
+        Input::Get().SetNamedButton(trigger, false);
         Run(0.3);
     }
 };
@@ -104,19 +104,19 @@ TEST_F(LaserTest, EachHandPressesWhatItPointsAt) {
     Pull("SelectLeft", 0.5);
     EXPECT_EQ(left.Take(), (Lines{"down LeftHand", "up LeftHand"})) << "too long for a click";
 
-    // Pulled just before a frame that comes late.
-    Input::Get().SetNamed("SelectRight", true);
-    app->Step(0.05);
-    Input::Get().SetNamed("SelectRight", false);
-    app->Step(0.05);
-    app->Step(0.33);
+    // A short pull of the trigger is a click, even if a long frame follows.
+    Input::Get().SetNamedButton("SelectRight", true);
+    app->RunFrame(0.05);
+    Input::Get().SetNamedButton("SelectRight", false);
+    app->RunFrame(0.05);
+    app->RunFrame(0.33);
     EXPECT_EQ(right.Take(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
 
-    // Let go during one.
-    Input::Get().SetNamed("SelectRight", true);
-    app->Step(0.05);
-    Input::Get().SetNamed("SelectRight", false);
-    app->Step(0.4);
+    // A short pull is also a click if the trigger is released during a long frame.
+    Input::Get().SetNamedButton("SelectRight", true);
+    app->RunFrame(0.05);
+    Input::Get().SetNamedButton("SelectRight", false);
+    app->RunFrame(0.4);
     Run(0.3);
     EXPECT_EQ(right.Take(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
 }
@@ -126,9 +126,9 @@ TEST_F(LaserTest, EachPullOfAFastTypistCountsInSlowFrames) {
     bell.Owner().AddComponent<VR::Draggable>();
     bell.Take();
     for (int i = 0; i < 3; ++i) {
-        Input::Get().SetNamed("SelectRight", true);
-        Input::Get().SetNamed("SelectRight", false);
-        app->Step(0.15);
+        Input::Get().SetNamedButton("SelectRight", true);
+        Input::Get().SetNamedButton("SelectRight", false);
+        app->RunFrame(0.15);
     }
     Run(0.3);
     const Lines heard = bell.Take();
@@ -173,12 +173,12 @@ TEST_F(LaserTest, AQuickDragCountsToItsEndInSlowFrames) {
     list->AddComponent<engine::ui::Image>();
     const auto pages = list->AddComponent<Pages>();
     Run(0.1);
-    Input::Get().SetNamed("SelectRight", true);
-    app->Step(0.12);
+    Input::Get().SetNamedButton("SelectRight", true);
+    app->RunFrame(0.12);
     Point(TrackedNode::RightHand, {0.2f, 1, 0}, {0.1f, 0, 1});
-    app->Step(0.12);
-    Input::Get().SetNamed("SelectRight", false);
-    app->Step(0.12);
+    app->RunFrame(0.12);
+    Input::Get().SetNamedButton("SelectRight", false);
+    app->RunFrame(0.12);
     EXPECT_NEAR(pages->way, 0.3f, 0.01f);
 }
 
@@ -186,13 +186,13 @@ TEST_F(LaserTest, AControllerThatVanishesLetsGoOfAll) {
     Bell& bell = PutBefore<Bell>(0.2f);
     bell.Owner().AddComponent<VR::Draggable>();
     bell.Take();
-    Input::Get().SetNamed("SelectRight", true);
+    Input::Get().SetNamedButton("SelectRight", true);
     Run(0.1);
     Input::Get().SetControllers({"Orb Left"});
     Run(0.1);
     EXPECT_EQ(bell.Take(),
               (Lines{"down RightHand", "begin RightHand", "up RightHand", "end RightHand", "exit"}));
-    Input::Get().SetNamed("SelectRight", false);
+    Input::Get().SetNamedButton("SelectRight", false);
     Input::Get().SetControllers({"Orb Left", "Orb Right"});
     Run(0.3);
     Pull("SelectRight", 0.05);
@@ -220,7 +220,7 @@ TEST_F(LaserTest, AThingFollowsItsLaserAndStopsAtAWall) {
     SceneObject* wall = SceneObject::Create("Wall");
     wall->Transform().SetPosition({1.2f, 1, 2});
     wall->AddComponent<engine::BoxCollider>()->SetBox({}, {0.2f, 4, 4});
-    Input::Get().SetNamed("SelectRight", true);
+    Input::Get().SetNamedButton("SelectRight", true);
     Run(0.1);
     Point(TrackedNode::RightHand, {0.2f, 1, 0}, {0.2f, 0, 1});
     Run(0.5);
@@ -229,7 +229,7 @@ TEST_F(LaserTest, AThingFollowsItsLaserAndStopsAtAWall) {
     Run(0.5);
     EXPECT_LT(box.Transform().Position().x, 1.01f);
     EXPECT_GT(box.Transform().Position().x, 0.9f);
-    Input::Get().SetNamed("SelectRight", false);
+    Input::Get().SetNamedButton("SelectRight", false);
     Run(0.3);
 }
 
@@ -237,13 +237,13 @@ TEST_F(LaserTest, TwoLasersStretchAThing) {
     LaserStretchable& box = PutBefore<LaserStretchable>(0);
     box.GetComponent<engine::BoxCollider>()->SetBox({}, {1, 1, 0.2f});
     Run(0.1);
-    for (const char* trigger : {"SelectLeft", "SelectRight"}) Input::Get().SetNamed(trigger, true);
+    for (const char* trigger : {"SelectLeft", "SelectRight"}) Input::Get().SetNamedButton(trigger, true);
     Run(0.1);
     Point(TrackedNode::LeftHand, {-0.4f, 1, 0}, {0, 0, 1});
     Point(TrackedNode::RightHand, {0.4f, 1, 0}, {0, 0, 1});
     Run(0.1);
     EXPECT_NEAR(box.Transform().LocalScale().x, 2, 0.01f);
-    for (const char* trigger : {"SelectLeft", "SelectRight"}) Input::Get().SetNamed(trigger, false);
+    for (const char* trigger : {"SelectLeft", "SelectRight"}) Input::Get().SetNamedButton(trigger, false);
     Run(0.5);
     EXPECT_FALSE(box.CanStrech());
 }
@@ -263,15 +263,15 @@ TEST_F(LaserTest, AStrokeOverTheTouchpadIsNamed) {
         for (double passed = 0; passed <= seconds; passed += 1.0 / 60) {
             const auto part = static_cast<float>(passed / seconds);
             Input::Get().SetAxis("TouchpadXRight", from + (to - from) * part);
-            app->Step();
+            app->RunFrame();
         }
         Input::Get().SetAxis("TouchpadXRight", to);
-        app->Step();
+        app->RunFrame();
         Input::Get().SetAxis("TouchpadXRight", 0);
-        app->Step();
+        app->RunFrame();
         return std::exchange(heard, {});
     };
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(stroke(-0.3f, 0.31f, 0.3), (Lines{"START 0.1", "SKIM 0.6", "LEFT", "END 0"}));
     EXPECT_EQ(stroke(0.1f, 0.45f, 0.3), (Lines{"START 0.1", "END 0"})) << "too short";
     EXPECT_EQ(stroke(0.1f, 0.12f, 0.3), Lines{});

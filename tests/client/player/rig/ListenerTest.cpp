@@ -14,17 +14,17 @@ using engine::ui::TouchPhase;
 using Zuzi::QEL::MetaCore::PlayerThirdCamera;
 using Zuzi::QEL::MetaCore::Event::TeleportEventListener;
 
-/// A lamp in the middle of what the third-person camera sees.
+/// Fixture with a lamp in the middle of the third-person camera's view.
 class ListenerTest : public RigTest {
 protected:
     ListenerTest() : RigTest("phone") {
         camera = Rig().Owner().AddComponent<PlayerThirdCamera>()->GetThirdCamera();
-        app->Step();
+        app->RunFrame();
         const engine::Ray sight = camera->ScreenPointToRay(Middle());
         SceneObject& lamp = Put("Lamp", sight.origin + sight.direction * 5).Owner();
         lamp.AddComponent<TeleportEventListener>()->onTriggerClick +=
             [this](GazeType type) { heard.push_back(engine::EnumName(type)); };
-        // Makes the world take pointers too.
+        // With this component, objects in the world receive pointer events as well.
         camera->Owner().AddComponent<engine::PhysicsRayCaster>();
 
         canvas = SceneObject::Create("Canvas", nullptr, true);
@@ -35,11 +35,11 @@ protected:
     Vector2 Middle() const { return camera->PixelRectangle().Centre(); }
     void Tap(Vector2 place) {
         Input::Get().Touch(3, TouchPhase::Began, place);
-        app->Step();
+        app->RunFrame();
         Input::Get().Touch(3, TouchPhase::Ended, place);
-        app->Step();
+        app->RunFrame();
     }
-    /// Over the whole screen.
+    /// Creates a panel that covers the whole screen.
     SceneObject& Cover(const std::string& name) {
         SceneObject* panel = SceneObject::Create(name, canvas, true);
         engine::RectangleTransform::Of(*panel)->SetSizeDelta({4000, 4000});
@@ -53,22 +53,22 @@ protected:
 
 TEST_F(ListenerTest, ATapReachesWhatNoPanelCovers) {
     Tap(Middle());
-    EXPECT_EQ(Take(), Lines{"Touch"});
+    EXPECT_EQ(TakeHeard(), Lines{"Touch"});
     Tap(Middle() + Vector2{150, 0});
-    EXPECT_EQ(Take(), Lines{}) << "beside it";
+    EXPECT_EQ(TakeHeard(), Lines{}) << "beside it";
     Input::Get().MoveMouse(Middle());
-    Input::Get().Press();
-    app->Step();
-    EXPECT_EQ(Take(), Lines{"Touch"}) << "the mouse is a finger too";
-    app->Step();
-    EXPECT_EQ(Take(), Lines{}) << "only the press counts";
+    Input::Get().PressButton();
+    app->RunFrame();
+    EXPECT_EQ(TakeHeard(), Lines{"Touch"}) << "the mouse is a finger too";
+    app->RunFrame();
+    EXPECT_EQ(TakeHeard(), Lines{}) << "only the press counts";
 
     Cover("HitAvatarBlocker");
     Tap(Middle());
-    EXPECT_EQ(Take(), Lines{"Touch"}) << "that one lets taps through";
+    EXPECT_EQ(TakeHeard(), Lines{"Touch"}) << "that one lets taps through";
     Cover("Button");
     Tap(Middle());
-    EXPECT_EQ(Take(), Lines{});
+    EXPECT_EQ(TakeHeard(), Lines{});
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -5,11 +5,11 @@ namespace Telvo::APPFramework::InputSDK {
 class PlayerTest : public RigTest {
 protected:
     engine::Transform& Head() { return *Rig().hmdTransform(); }
-    void LookFrom(Vector3 place, Vector3 euler) {
-        Input::Get().SetTracked(TrackedNode::Head, {{place, Quaternion::Euler(euler)}});
-        app->Step();
+    void LookFrom(Vector3 position, Vector3 euler) {
+        Input::Get().SetPose(TrackedNode::Head, {{position, Quaternion::Euler(euler)}});
+        app->RunFrame();
     }
-    /// Where the head is, and where it faces along the floor.
+    /// Returns the head's position, and the horizontal direction in which it faces.
     std::string HeadPlace() {
         const Vector3 ahead = Head().Forward();
         return Round(Head().Position()) + ", " + Round(Vector3{ahead.x, 0, ahead.z}.Normalised());
@@ -28,7 +28,7 @@ TEST_F(PlayerTest, ResetsBringTheHeadOverTheOrigin) {
         {"one after the other", {&Player::ResetHeadRotation, &Player::ResetHeadPosition}, "1 1.7 2, 1 0 0"}};
     for (const auto& one : cases) {
         Rig().trackingInterliningTransform->SetLocalPose({}, {}, Vector3::One());
-        // The rig looks to the east; the head is 0.3 m to its right and looks to its left.
+        // The rig faces along the x axis. The head is 0.3 m to the rig's right, and looks to the rig's left.
         Rig().Transform().SetPositionAndRotation({1, 0, 2}, Quaternion::Euler({0, 90, 0}));
         LookFrom({0.3f, 1.7f, 0}, {20, -90, 0});
         EXPECT_EQ(HeadPlace(), "1 1.7 1.7, 0 0 1");
@@ -45,7 +45,8 @@ TEST_F(PlayerTest, FeetAndSightGoWhereTheyAreTold) {
         LookFrom({0.3f, 1.7f, 0.1f}, head);
         Rig().SetFeetPositionAndLookDirection({5, 1, 6}, {1, 3, 0});
         EXPECT_EQ(Round(Rig().feetPositionGuess()), "5 1 6");
-        // Straight up or down, the chin or the top of the head points ahead.
+        // If the head looks straight up, its chin has to point ahead. If it looks straight down, its top has
+        // to.
         const Vector3 ahead = head.x == 0 ? Head().Forward() : Head().Up() * (head.x > 0 ? 1.0f : -1.0f);
         EXPECT_EQ(Round(ahead), "1 0 0") << Round(head);
     }

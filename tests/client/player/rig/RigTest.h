@@ -35,7 +35,7 @@ inline std::string Round(Vector3 v) {
     return engine::Format("{0} {1} {2}", round(v.x), round(v.y), round(v.z));
 }
 
-/// Writes down what hands do to it.
+/// An object that notes in `heard` what hands do to it.
 class Thing : public Teleport {
 public:
     Lines* heard = nullptr;
@@ -55,7 +55,8 @@ private:
     }
 };
 
-/// A client's engine whose devices the test feeds, with the shipped boot scene's rig.
+/// Fixture with the rig of the shipped boot scene: the object that represents the user, with head and hands.
+/// Tests set the state of the devices.
 class RigTest : public testing::Test {
 protected:
     explicit RigTest(const std::string& profile = "headset") {
@@ -87,23 +88,23 @@ protected:
             if (name == "Player" || name == "EventSystem") scene["children"].Add(root);
         }
         engine::Scenes::Get().Open("Boot", scene, engine::SceneMode::Single);
-        app->Step();
+        app->RunFrame();
     }
     ~RigTest() override { engine::FieldReader::SetAssetLoader(nullptr); }
 
     void Run(double seconds) {
         const double end = app->clock.Time() + seconds;
-        while (app->clock.Time() < end) app->Step();
+        while (app->clock.Time() < end) app->RunFrame();
     }
-    Lines Take() { return std::exchange(heard, {}); }
+    Lines TakeHeard() { return std::exchange(heard, {}); }
     Player& Rig() { return *Player::Instance(); }
     Hand& Left() { return *MotionController::Instance()->LeftHand; }
     Hand& Right() { return *MotionController::Instance()->RightHand; }
 
-    /// A ball of 5 cm that hands can touch.
-    Thing& Put(const std::string& name, Vector3 place) {
+    /// Creates a ball that hands can touch, with a radius of 5 cm.
+    Thing& Put(const std::string& name, Vector3 position) {
         SceneObject* object = SceneObject::Create(name);
-        object->Transform().SetPosition(place);
+        object->Transform().SetPosition(position);
         object->AddComponent<engine::SphereCollider>()->SetSphere({}, 0.05f);
         Thing& thing = *object->AddComponent<Thing>();
         thing.heard = &heard;

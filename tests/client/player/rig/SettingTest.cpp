@@ -12,7 +12,7 @@ class SettingTest : public RigTest {};
 
 TEST_F(SettingTest, ATouchpadSteersWhileItsHandIsThere) {
     Input::Get().SetControllers({"Orb Left"});
-    Input::Get().SetTracked(TrackedNode::LeftHand, {{{}, {}}});
+    Input::Get().SetPose(TrackedNode::LeftHand, {{{}, {}}});
     InputManager::Instance()->SetCurMode(InputManager::Mode::Hand);
     const auto stick = SceneObject::Create("Stick")->AddComponent<VrPhysicalJoystick>();
     Input::Get().SetAxis("TouchpadXLeft", 0.5f);

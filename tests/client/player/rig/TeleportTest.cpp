@@ -15,20 +15,21 @@ TEST_F(TeleportTest, OnlyAsManyHandsEnterAsTheLimitSays) {
     thing.SetHandLimit(1);
     thing.HoverEnter(GazeType::LeftHand);
     thing.HoverEnter(GazeType::RightHand);
-    EXPECT_EQ(Take(), Lines{"Lever touched by LeftHand"});
+    EXPECT_EQ(TakeHeard(), Lines{"Lever touched by LeftHand"});
     thing.HoverExit(GazeType::LeftHand);
-    EXPECT_EQ(Take(), (Lines{"Lever left by LeftHand", "Lever touched by RightHand"}));
+    EXPECT_EQ(TakeHeard(), (Lines{"Lever left by LeftHand", "Lever touched by RightHand"}));
     thing.HoverEnter(GazeType::LeftHand);
     thing.SetHandLimit(-1);
-    EXPECT_EQ(Take(), Lines{"Lever touched by LeftHand"});
+    EXPECT_EQ(TakeHeard(), Lines{"Lever touched by LeftHand"});
     thing.SetHandLimit(0);
-    EXPECT_EQ(Take(), (Lines{"Lever left by LeftHand", "Lever left by RightHand"}));
+    EXPECT_EQ(TakeHeard(), (Lines{"Lever left by LeftHand", "Lever left by RightHand"}));
     thing.HoverExit(GazeType::LeftHand);
     thing.SetHandLimit(2);
-    EXPECT_EQ(Take(), Lines{"Lever touched by RightHand"});
+    EXPECT_EQ(TakeHeard(), Lines{"Lever touched by RightHand"});
 }
 
-/// Counts what concerns the object as a whole.
+/// `gazes` and `hovers` go up when the first pointer reaches the object, and down when the last one leaves
+/// it.
 class Target : public Teleport {
 public:
     using Teleport::OnGazeEnter;
@@ -53,7 +54,7 @@ TEST_F(TeleportTest, SeveralPointersCountAsOneAndStrayExitsAsNone) {
         EXPECT_EQ(target.gazes, 1);
         EXPECT_EQ(target.hovers, 1);
     }
-    // With both hands on it, the left one leads.
+    // If both hands point at the object, the position is the left hand's.
     target.OnGazeStay(GazeType::LeftHand, {1, 0, 0});
     target.OnGazeStay(GazeType::RightHand, {2, 0, 0});
     EXPECT_EQ(target.m_intersectionPosition, Vector3(1, 0, 0));
@@ -75,9 +76,9 @@ TEST_F(TeleportTest, ACompoundButtonIsEitherHands) {
     EXPECT_FALSE(keys.GetButton(KeyEnums::Back)) << "it has no keys at first";
     keys.Codes[size_t(KeyEnums::BackRight)] = engine::ui::KeyCode::F1;
     Input::Get().SetKey(engine::ui::KeyCode::F1, true);
-    app->Step();
+    app->RunFrame();
     EXPECT_TRUE(keys.GetButtonDown(KeyEnums::Back));
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(keys.GetButtonDown(KeyEnums::Back));
     EXPECT_TRUE(keys.GetButton(KeyEnums::Back));
     for (const KeyEnums other :

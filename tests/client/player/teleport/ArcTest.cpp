@@ -14,7 +14,7 @@ protected:
         arc.Show();
         return arc;
     }
-    /// How many lines are drawn, and where the last one ends.
+    /// Returns how many lines are drawn, and where the last one ends.
     static std::pair<int, Vector3> Dashes(const TeleportArc& arc) {
         std::pair<int, Vector3> seen;
         for (engine::LineRenderer* line : arc.Owner().GetComponentsBelow<engine::LineRenderer>()) {
@@ -32,7 +32,7 @@ TEST_F(ArcTest, DashesEndWhereTheArcMeetsTheFloor) {
     ASSERT_TRUE(arc.DrawArc(hit));
     EXPECT_NEAR(hit.point.z, 5.529f, 1e-3f);
     EXPECT_NEAR(hit.point.y, 0, 1e-3f);
-    // 0.05 s of each 0.075 s are drawn.
+    // The arc is dashed: of each 0.075 seconds of the flight, 0.05 seconds are drawn.
     EXPECT_EQ(Dashes(arc).first, 8);
     arc.SetArcData({0, 1.5f, 0}, {0, 0, 10}, true, true);
     arc.DrawArc(hit);
@@ -50,7 +50,8 @@ TEST_F(ArcTest, WallsThrowTheLaserBackToTheGround) {
     ASSERT_TRUE(arc.DrawArc(hit));
     EXPECT_EQ(Round(hit.point), "0 0 2.7");
     const std::vector<Vector3>& points = arc.GetKeyPoints();
-    // The hand, five steps and the wall, then the curve.
+    // The laser's points: one at the hand, five on the way to the wall, one at the wall, and 20 for the curve
+    // back to the floor.
     ASSERT_EQ(points.size(), 7u + 20u);
     EXPECT_EQ(Round(points[6]), "0 1.059 3");
     EXPECT_EQ(Round(points.back()), "0 0 2.7");
@@ -62,7 +63,7 @@ TEST_F(ArcTest, WallsThrowTheLaserBackToTheGround) {
 
 TEST_F(ArcTest, TheViewsEdgesDarkenAndClearUpOnBothEyes) {
     for (const auto& eye : {Rig().leftEye, Rig().rightEye}) eye->GetOrAddComponent<engine::Camera>();
-    Begin([](MoveTeleport& settings) {
+    CreateTeleport([](MoveTeleport& settings) {
         settings.teleportCameraMaskShader = engine::Shader::Find("Ostrel/Vignette");
     });
     const auto mask = Rig().hmdTransform()->GetComponent<TeleportCameraMask>();
@@ -76,7 +77,7 @@ TEST_F(ArcTest, TheViewsEdgesDarkenAndClearUpOnBothEyes) {
     EXPECT_FALSE(mask->Enabled());
 
     move->TeleportPlayerToPosition({1, 0, 0});
-    const auto range = [&] { return left->material()->Float("_MaskRange"); };
+    const auto range = [&] { return left->material()->FloatOrDefault("_MaskRange"); };
     EXPECT_FLOAT_EQ(range(), 0.3f);
     Run(0.125);
     EXPECT_NEAR(range(), 1, 0.1f);

@@ -4,28 +4,28 @@
 namespace Telvo::APPFramework::InputSDK {
 
 TEST_F(MoveTest, TheFeetGlideToWhereTheArcMetTheFloor) {
-    Begin();
+    CreateTeleport();
     Press(0, 1);
     Run(0.1);
     EXPECT_TRUE(move->Visible());
     const Vector3 before = Rig().feetPositionGuess();
     Press(0, 0);
-    // Whoever aims again at once still gets to the first place.
+    // Aiming again at once doesn't change where the player arrives.
     Point({60, 0, 0});
     Press(0, 1);
     Run(0.2);
     EXPECT_TRUE(move->IsTeleporting());
     EXPECT_TRUE(Rig().IsTeleporting());
-    EXPECT_EQ(Take(), (Lines{"before Floor", "moved to Floor"}));
-    // A stick that isn't quite at rest ends no glide.
+    EXPECT_EQ(TakeHeard(), (Lines{"before Floor", "moved to Floor"}));
+    // A stick that isn't quite in the middle doesn't stop the teleport.
     Input::Get().SetAxis("TouchpadXLeft", 0.01f);
-    app->Step();
+    app->RunFrame();
     move->PlayerMove4DirectionStickLogic(VR::AxisEnums::TouchpadLeft);
     Run(0.25);
-    EXPECT_EQ(Take(), Lines{"arrived at Floor"});
+    EXPECT_EQ(TakeHeard(), Lines{"arrived at Floor"});
     EXPECT_FALSE(Rig().IsTeleporting());
     const Vector3 after = Rig().feetPositionGuess();
-    // Thrown at 10 m/s from 1.2 m: 0.4946 s in the air.
+    // The arc begins at a height of 1.2 m with 10 m/s, and takes 0.4946 s to reach the floor.
     EXPECT_NEAR(after.z - before.z, 0.4f + 4.95f, 0.02f);
     EXPECT_NEAR(after.x, before.x, 1e-3f);
     EXPECT_NEAR(after.y, 0, 1e-3f);
@@ -58,7 +58,7 @@ TEST_F(MoveTest, EveryTeleportThatTheRigCountsEnds) {
                       move->Owner().Destroy();
                   }}};
     for (const auto& one : cases) {
-        Begin([](MoveTeleport& settings) { settings.teleportFadeTime = 0.05f; });
+        CreateTeleport([](MoveTeleport& settings) { settings.teleportFadeTime = 0.05f; });
         AimAndLetGo();
         one.act();
         Press(0, 0);
@@ -72,45 +72,45 @@ TEST_F(MoveTest, EveryTeleportThatTheRigCountsEnds) {
 TEST_F(MoveTest, AGlideOnSomethingThatMovesGoesToItsEnd) {
     SceneObject* ferry = SceneObject::Create("Ferry");
     Rig().Owner().SetParent(ferry);
-    Begin();
+    CreateTeleport();
     const float from = Rig().feetPositionGuess().z;
     AimAndLetGo();
     for (int i = 0; i < 40; ++i) {
         ferry->Transform().SetPosition({0.01f * static_cast<float>(i), 0, 0});
-        app->Step(0.01);
+        app->RunFrame(0.01);
     }
-    EXPECT_EQ(Take().back(), "arrived at Floor");
+    EXPECT_EQ(TakeHeard().back(), "arrived at Floor");
     EXPECT_GT(Rig().feetPositionGuess().z - from, 5);
 }
 
 TEST_F(MoveTest, PointsStandForPlacesScenesOrNothing) {
-    // Where the arc lands.
+    // Put the point where the arc lands.
     auto& point = Target<TeleportPoint>("Point", {0.2f, 0.1f, 5}, {2, 0.5f, 2});
-    Begin();
+    CreateTeleport();
     AimAndLetGo();
     Run(0.5);
     EXPECT_EQ(Feet(), "0.2 0.1 5") << "the point's own place";
     Rig().SetFeetPosition({0.2f, 0, 0});
-    Take();
+    TakeHeard();
 
     point.SetLocked(true);
     AimAndLetGo();
     Run(0.5);
-    EXPECT_EQ(Take(), Lines{}) << "a locked one refuses";
+    EXPECT_EQ(TakeHeard(), Lines{}) << "a locked one refuses";
 
     point.SetLocked(false);
     point.teleportType = TeleportPoint::TeleportPointType::SwitchToNewScene;
     AimAndLetGo();
     Run(0.2);
-    EXPECT_EQ(Take(), Lines{}) << "a scene takes 0.3 s";
+    EXPECT_EQ(TakeHeard(), Lines{}) << "a scene takes 0.3 s";
     Run(0.3);
-    EXPECT_EQ(Take(), Lines{"before Point"});
+    EXPECT_EQ(TakeHeard(), Lines{"before Point"});
     EXPECT_EQ(Feet(), "0.2 0 0");
     EXPECT_FALSE(Rig().IsTeleporting());
 }
 
 TEST_F(MoveTest, TurnsGoAboutTheFeetOnceASecond) {
-    Begin();
+    CreateTeleport();
     Run(1);
     const std::string feet = Feet();
     Press(1, 0);
@@ -127,7 +127,7 @@ TEST_F(MoveTest, TurnsGoAboutTheFeetOnceASecond) {
 }
 
 TEST_F(MoveTest, StepsBackNeedRoomAndATarget) {
-    Begin();
+    CreateTeleport();
     const auto step = [&] {
         Rig().SetFeetPosition({0.2f, 0, 0});
         Press(0, -1);
@@ -149,7 +149,7 @@ TEST_F(MoveTest, StepsBackNeedRoomAndATarget) {
 }
 
 TEST_F(MoveTest, WhatAHandHoldsHasASayOnlyWhileItIsHeld) {
-    Begin();
+    CreateTeleport();
     Thing& cup = Put("Cup", {5, 1, 0});
     const auto allow = cup.Owner().AddComponent<AllowTeleportWhileAttachedToHand>();
     const auto aims = [&] {
@@ -171,7 +171,7 @@ TEST_F(MoveTest, WhatAHandHoldsHasASayOnlyWhileItIsHeld) {
 }
 
 TEST_F(MoveTest, NothingStaysWhenTheControllerVanishes) {
-    Begin([](MoveTeleport& settings) { settings.Owner().AddComponent<TeleportLaserAutoHide>(); });
+    CreateTeleport([](MoveTeleport& settings) { settings.Owner().AddComponent<TeleportLaserAutoHide>(); });
     const auto laser = Right().LaserPointer();
     ASSERT_TRUE(laser);
     laser->Owner().SetActive(true);
@@ -188,10 +188,10 @@ TEST_F(MoveTest, NothingStaysWhenTheControllerVanishes) {
     Press(0, 0);
     Input::Get().SetControllers({"Orb Left", "Orb Right"});
     Run(0.2);
-    Take();
+    TakeHeard();
     AimAndLetGo();
     Run(0.5);
-    EXPECT_EQ(Take(), (Lines{"before Floor", "moved to Floor", "arrived at Floor"}));
+    EXPECT_EQ(TakeHeard(), (Lines{"before Floor", "moved to Floor", "arrived at Floor"}));
 }
 
 TEST_F(MoveTest, APointShowsWhatPartsItHas) {
@@ -203,7 +203,7 @@ TEST_F(MoveTest, APointShowsWhatPartsItHas) {
         "children":[{"name":"teleport_marker_mesh","components":[{"type":"engine.MeshRenderer"}]},
         {"name":"teleport_marker_lookat_joint","children":[{"name":"teleport_marker_icons","children":[
             {"name":"locked_icon","components":[{"type":"engine.MeshRenderer"}]}]}]}]})");
-    Begin([&](MoveTeleport& settings) {
+    CreateTeleport([&](MoveTeleport& settings) {
         settings.pointVisibleMaterial = material("Visible");
         settings.pointHighlightedMaterial = material("Highlighted");
         settings.pointLockedMaterial = material("Locked");
@@ -221,11 +221,11 @@ TEST_F(MoveTest, APointShowsWhatPartsItHas) {
         point.SetLocked(true);
         point.Highlight(true);
         point.SetAlpha(0.25f, 0.5f);
-        app->Step();
+        app->RunFrame();
     }
     EXPECT_TRUE(icon->Active()) << "a locked one says so when it is aimed at";
     EXPECT_EQ(mesh->SharedMaterial()->name, "Locked (Instance)");
-    EXPECT_FLOAT_EQ(mesh->SharedMaterial()->ColourOf("_TintColor").a, 0.25f);
+    EXPECT_FLOAT_EQ(mesh->SharedMaterial()->ColourOrDefault("_TintColor").a, 0.25f);
     const Vector3 facing = whole.Find("teleport_marker_lookat_joint")->Transform().Forward();
     EXPECT_GT(engine::Dot(facing, Rig().hmdTransform()->Position() - whole.Transform().Position()), 0);
 }

@@ -8,13 +8,13 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// A floor to land on, and a right hand that points ahead over it.
+/// Fixture with a floor to land on, and a right hand above it that points forward.
 class MoveTest : public RigTest {
 protected:
     MoveTest() {
         RegisterTeleportTypes();
         Input::Get().SetControllers({"Orb Left", "Orb Right"});
-        Input::Get().SetTracked(TrackedNode::Head, {{{0.2f, 1.6f, 0}, {}}});
+        Input::Get().SetPose(TrackedNode::Head, {{{0.2f, 1.6f, 0}, {}}});
         Point({});
         InputManager::Instance()->SetCurMode(InputManager::Mode::Hand);
         floor = &Target<TeleportArea>("Floor", {0, -0.5f, 0}, {40, 1, 40});
@@ -25,14 +25,15 @@ protected:
     }
 
     template <typename T>
-    T& Target(const std::string& name, Vector3 place, Vector3 size) {
+    T& Target(const std::string& name, Vector3 position, Vector3 size) {
         SceneObject* object = SceneObject::Create(name);
-        object->Transform().SetPosition(place);
+        object->Transform().SetPosition(position);
         object->AddComponent<engine::BoxCollider>()->SetBox({}, size);
         return *object->AddComponent<T>();
     }
-    /// The scene's object, with the targets that stand by now.
-    MoveTeleport& Begin(const std::function<void(MoveTeleport&)>& set = nullptr) {
+    /// Creates the scene's MoveTeleport. Create all targets before that, because MoveTeleport only finds
+    /// existing ones.
+    MoveTeleport& CreateTeleport(const std::function<void(MoveTeleport&)>& set = nullptr) {
         SceneObject* object = SceneObject::Create("MoveTeleport");
         object->SetActive(false);
         object->AddComponent<TeleportArc>();
@@ -52,14 +53,14 @@ protected:
         return *move;
     }
     static void Point(Vector3 euler) {
-        Input::Get().SetTracked(TrackedNode::RightHand, {{{0.2f, 1.2f, 0.4f}, Quaternion::Euler(euler)}});
+        Input::Get().SetPose(TrackedNode::RightHand, {{{0.2f, 1.2f, 0.4f}, Quaternion::Euler(euler)}});
     }
-    /// Where on the touchpad; nowhere lets go.
+    /// Presses the right touchpad at this place. (0, 0) releases it.
     void Press(float x, float y) {
         Input::Get().SetAxis("TouchpadXRight", x);
         Input::Get().SetAxis("TouchpadYRight", y);
-        Input::Get().SetNamed("TouchpadPressedRight", x != 0 || y != 0);
-        app->Step();
+        Input::Get().SetNamedButton("TouchpadPressedRight", x != 0 || y != 0);
+        app->RunFrame();
     }
     void AimAndLetGo() {
         Press(0, 1);

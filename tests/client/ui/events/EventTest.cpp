@@ -19,7 +19,7 @@ using Lines = std::vector<std::string>;
 
 namespace {
 
-/// Writes down what it hears, with its own name and the sender's.
+/// Notes each event, with the names of the object that heard it and of the sender.
 class Ear : public Component, public IUIEventListener {
 public:
     Lines* log = nullptr;
@@ -77,7 +77,7 @@ TEST_F(Events, BubbleToTheFirstThatAnswersFalse) {
     Listen(*canvas, true);
     Click({50, 50});
     EXPECT_THAT(log, ElementsAre("Button:Window Button", "Window:Window Button"));
-    // Without anybody above nothing happens.
+    // Without a parent, the event only reaches the object itself.
     button->SetParent(nullptr);
     log.clear();
     button->GetComponent<UIClickEvent>()->BubbleEvent("Alone", *button);
@@ -117,7 +117,7 @@ TEST_F(Events, ASliderTellsWhenItIsMoved) {
     slider->sliderStartDragEvent += write("start");
     slider->sliderEndDragEvent += write("end");
     Drag({150, 120}, {390, 120});
-    app->Step();
+    app->RunFrame();
     EXPECT_THAT(log, ElementsAre("enter", "down 0.5", "exit", "start 0.5", "up 0.5", "end 0.5"));
     EXPECT_EQ(slider->State(), engine::ui::SelectionState::Selected);
 }
@@ -144,14 +144,14 @@ TEST_F(Events, AToggleHasAHoveredLookWhileItIsOff) {
                (on->Active() ? "on" : "");
     };
     input.MoveMouse({50, 50});
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(look(), "hover ");
     input.MoveMouse({300, 50});
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(look(), "normal ");
     select->toggle->SetIsOn(true);
     input.MoveMouse({50, 50});
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(look(), "on");
     Click({50, 50});
     EXPECT_EQ(look(), "normal ");
@@ -169,12 +169,12 @@ TEST_F(Events, ARedDotFollowsItsTopic) {
     object->SetActive(false);
     object->SetActive(true);
     EXPECT_EQ(std::exchange(MailButton::asked, 0), 1);
-    app->Step();
-    app->Step();
+    app->RunFrame();
+    app->RunFrame();
     MessageBus::Get().Post("MailChanged", 5);
     EXPECT_EQ(std::exchange(MailButton::asked, 0), 1);
     mail->Remove();
-    app->Step();
+    app->RunFrame();
     MessageBus::Get().Post("MailChanged");
     EXPECT_EQ(MailButton::asked, 0);
 }
@@ -184,7 +184,8 @@ TEST_F(Events, AFieldHidesTheSystemsKeyboard) {
     const auto field = canvas->Find("Field")->AddComponent<Phone>();
     ui::PointerData pointer;
     const std::function<void()> occasions[] = {[&] { field->OnPointerDown(pointer); },
-                                               [&] { field->OnPointerClick(pointer); }, [&] { app->Step(); }};
+                                               [&] { field->OnPointerClick(pointer); },
+                                               [&] { app->RunFrame(); }};
     for (const auto& occasion : occasions) {
         field->keys.open = true;
         occasion();

@@ -5,7 +5,7 @@
 #include "client/ui/keyboard/input/Library.h"
 #include "client/ui/keyboard/keys/SimpleKey.h"
 #include "engine/assets/Resources.h"
-#include "engine/ui/CopyBuffer.h"
+#include "engine/ui/Clipboard.h"
 #include "tests/client/ui/UiTest.h"
 
 namespace Telvo::VR::IME::Keyboard {
@@ -19,7 +19,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
-/// The shipped keyboard, pressed key by key, and two text fields.
+/// Fixture with the shipped keyboard and two text fields.
 class KeyboardTest : public Zuzi::QEL::UI::UiTest {
 protected:
     KeyboardTest() : UiTest("headset") {
@@ -40,7 +40,7 @@ protected:
     }
 
     static VRKeyboard& Board() { return *VRKeyboard::Instance; }
-    /// By the key's name, among those that can be seen.
+    /// Returns the visible key with this name; null if there's none.
     static SimpleKey* Key(const std::string& name) {
         for (SimpleKey* key : Board().Owner().GetComponentsBelow<SimpleKey>()) {
             if (key->Owner().Name() == name) return key;
@@ -64,14 +64,14 @@ protected:
     std::string ended;
 };
 
-/// With the pinyin engine.
+/// Fixture in which the pinyin engine is running.
 class PinyinTest : public KeyboardTest {
 protected:
     PinyinTest() {
-        EXPECT_TRUE(app->StepUntil([] { return InputMethod::IsReady(); }));
-        app->Step();
+        EXPECT_TRUE(app->RunUntil([] { return InputMethod::IsReady(); }));
+        app->RunFrame();
         field->ActivateInputField();
-        app->Step();
+        app->RunFrame();
     }
     static SceneObject& Strip() { return *Board().Owner().Find("Canvas/Strip"); }
 };
@@ -109,7 +109,7 @@ TEST_F(PinyinTest, LettersWaitForAWordUntilAnotherKeyTypesThem) {
 
 TEST_F(PinyinTest, AChosenWordIsTypedAndOthersFollow) {
     Type({"w", "o", "m", "e", "n"});
-    app->Step();
+    app->RunFrame();
     const auto choose = [&] {
         const auto line = Strip().Find("Window/Lines/Line");
         ASSERT_TRUE(line && line->ChildCount() > 0);
@@ -143,7 +143,7 @@ TEST_F(PinyinTest, WaitingLettersStayWithTheirField) {
     field->ActivateInputField();
     EXPECT_TRUE(Board().IsKeyboardVisible());
     field->DeactivateInputField();
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(Board().IsKeyboardVisible());
     EXPECT_TRUE(Board().WasCanceled());
 }
@@ -167,7 +167,7 @@ TEST_F(PinyinTest, KeySetsFollowTheSwitches) {
     EXPECT_TRUE(shows("q") && !shows("1") && !shows(";"));
 }
 
-/// The engine finds its dictionary damaged.
+/// Fixture in which the pinyin engine can't start, as if its dictionary were damaged.
 class WithoutEngineTest : public KeyboardTest {
 protected:
     WithoutEngineTest() {
@@ -177,9 +177,9 @@ protected:
                 return line.find("input method engine initialization fail.") != line.npos;
             });
         };
-        EXPECT_TRUE(app->StepUntil(failed));
+        EXPECT_TRUE(app->RunUntil(failed));
         field->ActivateInputField();
-        app->Step();
+        app->RunFrame();
     }
     ~WithoutEngineTest() override { Library::session_open = nullptr; }
 };
@@ -204,7 +204,7 @@ TEST_F(WithoutEngineTest, TextIsCopiedCutAndPasted) {
     EXPECT_EQ(field->TextValue(), "abb");
     Type({"SelectAll", "Cut"});
     EXPECT_EQ(field->TextValue(), "");
-    EXPECT_EQ(engine::ui::CopyBuffer::Get(), "abb");
+    EXPECT_EQ(engine::ui::Clipboard::Get(), "abb");
 }
 
 TEST_F(WithoutEngineTest, ItStandsBelowTheUiAndFacesTheEyes) {
@@ -214,12 +214,12 @@ TEST_F(WithoutEngineTest, ItStandsBelowTheUiAndFacesTheEyes) {
     };
     for (const Case& now : {Case{{0, 1.6f, 0}, 0}, Case{{10, 1.6f, 5}, 90}, Case{{10, 1.6f, 5}, 110},
                             Case{{10, 1.6f, 5}, 270}}) {
-        engine::Input::Get().SetTracked(
+        engine::Input::Get().SetPose(
             engine::TrackedNode::Head,
             engine::TrackedPose{now.eyes, engine::Quaternion::Euler({20, now.right, 0})});
-        for (int i = 0; i < 2; ++i) app->Step();
+        for (int i = 0; i < 2; ++i) app->RunFrame();
         Root().CloseAllUI();
-        Root().Open(View("Window"));
+        Root().Open(CreateView("Window"));
 
         const engine::Vector3 at = Board().Transform().Position(), wall = Root().Transform().Position();
         const engine::Vector3 sight = at - now.eyes;

@@ -58,11 +58,11 @@ protected:
     }
     void Show(int count) {
         panel->InitRendererList({}, {}, {});
-        ASSERT_TRUE(app->StepUntil([&] { return list->HasInited(); }));
+        ASSERT_TRUE(app->RunUntil([&] { return list->HasInited(); }));
         panel->m_dataList->entries.resize(static_cast<size_t>(count));
         for (int i = 0; i < count; ++i) panel->m_dataList->entries[static_cast<size_t>(i)] = i;
         panel->RefreshUI();
-        app->Step();
+        app->RunFrame();
     }
     std::vector<int> Shown() const {
         std::vector<int> numbers;
@@ -73,13 +73,13 @@ protected:
     }
     std::vector<int> ShownAt(Vector2 position) {
         content->SetAnchoredPosition(position);
-        app->Step();
+        app->RunFrame();
         return Shown();
     }
     void Steps(int frames) {
         for (int i = 0; i < frames; ++i) {
-            app->clock.Step(0.1);
-            app->Step();
+            app->clock.AddTime(0.1);
+            app->RunFrame();
         }
     }
 
@@ -100,7 +100,7 @@ TEST_F(Lists, TwelveViewsShowAThousandEntries) {
     EXPECT_EQ(views.size(), 12u);
     EXPECT_EQ(content->Size().y, 55000);
     EXPECT_THAT(ShownAt({0, 1100}), ElementsAre(20, 21, 22, 23, 24, 25, 26, 27, 28, 29));
-    // The line above ends exactly where the window begins.
+    // The row of entries above the viewport ends exactly where the viewport begins, so it isn't shown.
     EXPECT_EQ(ShownAt({0, 1210 - 10}).front(), 22);
     const NumberItem* view = holder->GetComponentBelow<NumberItem>();
     const RectangleTransform& place = *RectangleTransform::Of(view->Owner());
@@ -108,9 +108,9 @@ TEST_F(Lists, TwelveViewsShowAThousandEntries) {
     EXPECT_EQ(place.Size(), Vector2(245, 100));
 
     list->LocateRenderItemAtIndex(999, 0);
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(content->AnchoredPosition().y, 54500);
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(Shown().back(), 999);
     EXPECT_EQ(holder->GetComponentsBelow<NumberItem>(true), views);
 }
@@ -120,7 +120,7 @@ TEST_F(Lists, AWindowOfAnotherSizeIsFilledFromTheSamePlace) {
     ShownAt({0, 1100});
     for (const auto& [height, last] : {std::pair{900.0f, 37}, {500.0f, 29}, {700.0f, 33}}) {
         RectangleTransform::Of(*viewport)->SetSize({500, height});
-        app->Step();
+        app->RunFrame();
         EXPECT_EQ(Shown().front(), 20);
         EXPECT_EQ(Shown().back(), last);
     }
@@ -139,7 +139,8 @@ TEST_F(Lists, ShowExactlyTheEntriesWhosePlacesOverlapTheWindow) {
             Show(301);
             for (int i = 0; i < 300; ++i) {
                 const int length = (301 + inLine - 1) / inLine * 110;
-                // Often right on an edge.
+                // Every second position is a multiple of 10, so that many are exactly on the edge of an
+                // entry.
                 const int at = static_cast<int>(random() % static_cast<unsigned>(length)) / (i % 2 ? 10 : 1);
                 const int scrolled = i % 2 ? at * 10 : at;
                 std::vector<int> expected;
@@ -162,13 +163,13 @@ TEST_F(Lists, FollowTheirData) {
     EXPECT_TRUE(scroll->vertical);
     EXPECT_EQ(ShownAt({0, 1100}).front(), 20);
     panel->Remove(20);
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(Shown().front(), 21);
     EXPECT_EQ(content->AnchoredPosition().y, 1100);
-    // Other entries are shown from the beginning, also when the panel comes back.
+    // The list returns to its beginning when the panel is shown again, and when it gets other entries.
     viewport->SetActive(false);
     viewport->SetActive(true);
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(Shown().front(), 0);
     EXPECT_EQ(panel->refreshed, 2);
     content->SetAnchoredPosition({0, 200});
@@ -184,15 +185,15 @@ TEST_F(Lists, MoveToAnEntryWithinTheirEnds) {
         return content->AnchoredPosition();
     };
     list->LocateRenderItemAtIndex(40, 0.2f);
-    app->clock.Step(0.1);
-    app->Step();
+    app->clock.AddTime(0.1);
+    app->RunFrame();
     EXPECT_NEAR(content->AnchoredPosition().y, 2200 * app->clock.FrameTime() / 0.2f, 0.01f);
     EXPECT_EQ(position().y, 2200);
     list->LocateRenderItemAtIndexOld(200 / 4, 0);
     EXPECT_EQ(position().y, 2750);
     panel->LocateRenderItemAtTargetTwo(41, 0);
     EXPECT_EQ(position().y, (21 - 4 + 0.5f) * 110);
-    // The end is where it is now, not where it was when the list was set up.
+    // The list can scroll to its current end, even if entries were added after it was set up.
     panel->Add(100);
     panel->LocateRenderItemAtTargetTwo(100, 0);
     EXPECT_EQ(position().y, 51 * 110 - 500);
@@ -221,7 +222,7 @@ TEST_F(Lists, MoveSideways) {
         Steps(2);
         EXPECT_THAT(Shown(), testing::Contains(entry));
     }
-    // Other entries leave it where it is.
+    // A horizontal list stays where it is when its entries change, unless it would be beyond its end.
     panel->RefreshUI();
     EXPECT_EQ(content->AnchoredPosition().x, 500 - 11000);
     panel->m_dataList->entries.resize(50);
@@ -242,7 +243,7 @@ TEST_F(Lists, TellWhatIsMissing) {
 }
 
 TEST_F(Lists, EndWithTheirObject) {
-    // One that never woke up, and one that moves.
+    // Destroy a list that was never active, and one that is scrolling.
     SceneObject* other = SceneObject::Create("Other", viewport, true);
     other->SetActive(false);
     other->AddComponent<DynamicInfinityListRenderer>()->InitRendererList({}, {}, {});

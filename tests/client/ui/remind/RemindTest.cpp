@@ -11,7 +11,8 @@ namespace {
 
 using enum RemindWindowType;
 
-/// Windows from the shipped template, on the UI root.
+/// Fixture for CommonRemindWindow, the dialog for messages and questions. Open() creates it from the shipped
+/// template.
 class Remind : public UiTest {
 protected:
     Remind() { Vask::Internal::UI::RegisterEntryWindows(); }
@@ -38,7 +39,7 @@ TEST_F(Remind, ShowsTheButtonsOfItsKind) {
         SCOPED_TRACE(engine::ToText(c.type));
         CommonRemindWindow& window = Open();
         window.Init("标题", "内容", c.type, "", "好的");
-        app->Step();
+        app->RunFrame();
         EXPECT_EQ(Shown(window.closeBtn), c.close);
         EXPECT_EQ(Shown(window.cancelBtn), c.cancel);
         EXPECT_EQ(Shown(window.confirmBtn), c.confirm);
@@ -93,7 +94,7 @@ TEST_F(Remind, ALongMessageScrollsAndItsButtonsStayInReach) {
     window.Init("标题", text, TwoChoosen);
     engine::ui::RichLabel& message = *window.ContentTxtPro();
     EXPECT_EQ(message.Colour().a, 0);
-    for (int i = 0; i < 3; ++i) app->Step();
+    for (int i = 0; i < 3; ++i) app->RunFrame();
     EXPECT_EQ(message.Colour(), engine::Colour::White());
     EXPECT_FLOAT_EQ(message.Transform().LocalPosition().x, -420);
     EXPECT_FLOAT_EQ(message.Rectangle().Size().x, 840);
@@ -101,14 +102,14 @@ TEST_F(Remind, ALongMessageScrollsAndItsButtonsStayInReach) {
     const engine::Vector2 screen = engine::ui::ScreenSize();
     for (const auto& button : {window.cancelBtn, window.confirmBtn, window.closeBtn}) {
         Vector3 corners[4];
-        engine::RectangleTransform::Of(button->Owner())->Corners(corners);
+        engine::RectangleTransform::Of(button->Owner())->WorldCorners(corners);
         EXPECT_GT(corners[0].y, 0);
         EXPECT_LT(corners[2].y, screen.y);
     }
     engine::ui::ScrollView& scroll = *message.Owner().GetComponentAbove<engine::ui::ScrollView>();
     const float top = message.Transform().Position().y;
     scroll.SetVerticalPosition(0);
-    app->Step();
+    app->RunFrame();
     EXPECT_GT(message.Transform().Position().y, top + 2 * screen.y);
 }
 

@@ -21,7 +21,8 @@ using MetaCore::TransparentControl;
 using testing::ElementsAre;
 using enum HeadTopShowType;
 
-/// A camera at the origin that looks along z, and the manager as its template has it.
+/// Fixture with a camera at the origin that looks along the z axis, and with a HeadTopManager, which places
+/// name tags above people. It has the same children as in its template.
 class HeadTopTest : public testing::Test {
 protected:
     HeadTopTest() {
@@ -43,9 +44,9 @@ protected:
         manager->SetInitValue(20, Vector3::One() * 2);
     }
 
-    static SceneObject& At(const char* name, Vector3 place) {
+    static SceneObject& At(const char* name, Vector3 position) {
         SceneObject* object = SceneObject::Create(name);
-        object->Transform().SetPosition(place);
+        object->Transform().SetPosition(position);
         return *object;
     }
     void Show(SceneObject& anchor, SceneObject& tag, HeadTopShowType type = Name) {
@@ -62,13 +63,13 @@ TEST_F(HeadTopTest, ATagIsShownWhileItsAnchorIsNearAndInView) {
     Show(anchor, tag);
     EXPECT_EQ(tag.Transform().LocalScale(), Vector3::One() * 2);
     static constexpr struct {
-        Vector3 place;
+        Vector3 position;
         bool shown;
     } Cases[] = {{{0, 0, 19.9f}, true}, {{0, 0, 20.1f}, false}, {{0, 0, -10}, false},
                  {{0, 5.7f, 10}, true}, {{0, 5.9f, 10}, false}, {{1, 1, 5}, true}};
     for (const auto& [place, shown] : Cases) {
         anchor.Transform().SetPosition(place);
-        app->Step();
+        app->RunFrame();
         EXPECT_EQ(tag.ActiveInHierarchy(), shown) << place.x << " " << place.y << " " << place.z;
         if (!shown) continue;
         EXPECT_LT(Distance(tag.Transform().Position(), place), 1e-4f);
@@ -76,7 +77,7 @@ TEST_F(HeadTopTest, ATagIsShownWhileItsAnchorIsNearAndInView) {
     }
 }
 
-/// Stands for the cameras, which follow after all frame callbacks.
+/// Moves after all frame callbacks, as the cameras do.
 struct Follower : engine::Component {
     void OnAfterFrame() override { Transform().SetPosition(Transform().Position() + Vector3{1, 0, 0}); }
     BOOST_DESCRIBE_CLASS(Follower, (engine::Component), (), (), ())
@@ -87,7 +88,7 @@ TEST_F(HeadTopTest, TagsFaceTheCameraWhereItStandsInTheSameFrame) {
     Show(anchor, tag);
     camera->Owner().AddComponent<Follower>();
     anchor.AddComponent<Follower>();
-    for (int i = 0; i < 3; ++i) app->Step();
+    for (int i = 0; i < 3; ++i) app->RunFrame();
     EXPECT_EQ(tag.Transform().Position(), (Vector3{3, 0, 10}));
     EXPECT_EQ(tag.Transform().Forward(), Vector3::Forward());
 }
@@ -96,17 +97,17 @@ TEST_F(HeadTopTest, AFriendsMarkStandsBesideTheHeadAndIsClosedAsAName) {
     SceneObject &anchor = At("anchor", {0, 0, 14}), &mark = At("mark", {}), &other = At("other", {0, 0, 5});
     Show(anchor, mark, Firend);
     Show(other, mark, Name);
-    app->Step();
+    app->RunFrame();
     EXPECT_LT(Distance(mark.Transform().Position(), {0.63f, 1.51f, 14}), 1e-4f) << "the first anchor counts";
     camera->Transform().SetPositionAndRotation({0, 0, 28}, engine::Quaternion::Euler({0, 180, 0}));
-    app->Step();
+    app->RunFrame();
     EXPECT_LT(Distance(mark.Transform().Position(), {-0.63f, 1.51f, 14}), 1e-4f) << "as it is seen";
     camera->Transform().SetPosition({0, 1.6f, 15});
-    app->Step();
+    app->RunFrame();
     EXPECT_TRUE(mark.Active()) << "eye to eye, nobody sees the other one's feet";
     camera->Transform().SetPositionAndRotation({}, {});
     anchor.Transform().SetPosition({0, 0, 15.5f});
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(mark.Active());
     manager->Close(&mark, Firend);
     EXPECT_EQ(manager->NameDic.Count(), 1u);
@@ -119,15 +120,15 @@ TEST_F(HeadTopTest, WhatIsDestroyedElsewhereIsForgotten) {
     SceneObject &anchor = At("anchor", {0, 0, 5}), &goneTag = At("gone tag", {});
     Show(gone, tag);
     Show(anchor, goneTag);
-    app->Step();
+    app->RunFrame();
     gone.Destroy();
     goneTag.Destroy();
-    app->Step();
+    app->RunFrame();
     EXPECT_TRUE(manager->NameDic.Empty());
     EXPECT_TRUE(tag.ActiveInHierarchy()) << "the tag stays as it was";
     Show(anchor, tag);
     camera->Owner().Destroy();
-    app->Step();
+    app->RunFrame();
     manager->CloseAll();
     EXPECT_FALSE(tag.Active());
     EXPECT_TRUE(manager->NameDic.Empty());
@@ -144,9 +145,9 @@ TEST_F(HeadTopTest, AnEffectGoesBackToItsPoolAfterFiveSeconds) {
     manager->Close(effects[0], Effect);
     EXPECT_FALSE(effects[0]->Active());
     left.Destroy();
-    app->Step(4.9);
+    app->RunFrame(4.9);
     EXPECT_EQ(MetaCore::PoolManager::Instance()->GetUsedCount(source), 1);
-    for (int i = 0; i < 3; ++i) app->Step(0.1);
+    for (int i = 0; i < 3; ++i) app->RunFrame(0.1);
     EXPECT_EQ(MetaCore::PoolManager::Instance()->GetUsedCount(source), 0);
     EXPECT_EQ(effects[0]->Parent(), nullptr);
 }
@@ -172,7 +173,7 @@ protected:
         add(tag->letterLabel);
         add(tag->portrait);
         tag->nameLabel->SetMarkup(false);
-        tag->nameLabel->SetFamily(&engine::ui::FontFamily::Fixed());
+        tag->nameLabel->SetFamily(&engine::ui::FontFamily::BoxGlyphs());
         tag->nameLabel->SetFontSize(20);
         tag->maxNameWidth = 100;
         return tag;
@@ -204,15 +205,15 @@ TEST_F(NameTagTest, NamesKeepASizeThatCanBeReadFromEverywhere) {
     Show(anchor, tag->Owner());
     for (const float distance : {0.5f, 2.0f, 5.0f, 20.0f, 80.0f}) {
         anchor.Transform().SetPosition({0, 0, distance});
-        app->Step();
+        app->RunFrame();
         const float height = tag->nameLabel->FontSize() * tag->nameLabel->Transform().WorldMatrix().m[5];
-        const Vector3 place = tag->content->Position();
-        const Vector3 low = camera->WorldToScreenPoint(place),
-                      high = camera->WorldToScreenPoint(place + Vector3{0, height, 0});
+        const Vector3 position = tag->content->Position();
+        const Vector3 low = camera->WorldToScreenPoint(position),
+                      high = camera->WorldToScreenPoint(position + Vector3{0, height, 0});
         const float pixels = (high.y - low.y) * 720 / static_cast<float>(camera->PixelHeight());
         EXPECT_GE(pixels, 14) << distance;
         EXPECT_LE(pixels, 32) << distance;
-        EXPECT_LT(Distance(place, anchor.Transform().Position()), 1.1f) << "it comes through walls";
+        EXPECT_LT(Distance(position, anchor.Transform().Position()), 1.1f) << "it comes through walls";
     }
 }
 
@@ -229,20 +230,20 @@ TEST_F(NameTagTest, WhereNamesLieOverEachOtherTheNearestIsRead) {
         return shown.content->GetComponent<engine::ui::CanvasGroup>()->Alpha();
     };
     static constexpr struct {
-        Vector3 place;
+        Vector3 position;
         float alpha;
     } Cases[] = {{{0, 0, 8}, 0}, {{4, 0, 8}, 1}, {{0.1f, 0, 5}, 0}, {{0, 2, 8}, 1}, {{0, 0, -5}, 1}};
     for (const auto& [place, expected] : Cases) {
         nearer.Transform().SetPosition(place);
-        for (int i = 0; i < 10; ++i) app->Step(0.05);
+        for (int i = 0; i < 10; ++i) app->RunFrame(0.05);
         EXPECT_EQ(alpha(*tag), expected) << place.x << " " << place.y << " " << place.z;
         EXPECT_EQ(alpha(*other), 1);
     }
-    // Nor does one lie on the user.
+    // A name is also hidden if it would cover the local player's avatar.
     nearer.Transform().SetPosition({0, 0, 5});
     for (const float user : {4, 7}) {
         APPFramework::InputSDK::Player::Instance()->Transform().SetPosition({0, -1, user});
-        for (int i = 0; i < 10; ++i) app->Step(0.05);
+        for (int i = 0; i < 10; ++i) app->RunFrame(0.05);
         EXPECT_EQ(alpha(*other), user < 5 ? 1 : 0);
         EXPECT_EQ(alpha(*tag), user < 5 ? 0 : 1);
     }
@@ -264,7 +265,7 @@ TEST_F(NameTagTest, NameAndMarkGoAndComeBackWithWhoeverIsSeenThrough) {
     for (const bool isInTheWay : {false, true, false}) {
         fader->UpdateTransparentObject();
         if (isInTheWay) fader->UpdateRayCastHit(hit);
-        for (int i = 0; i < 10; ++i) app->Step(0.05);
+        for (int i = 0; i < 10; ++i) app->RunFrame(0.05);
         EXPECT_EQ(tag->content->GetComponent<engine::ui::CanvasGroup>()->Alpha(), isInTheWay ? 0 : 1);
         EXPECT_EQ(mark.Active(), !isInTheWay);
         EXPECT_EQ(other->content->GetComponent<engine::ui::CanvasGroup>()->Alpha(), 1);

@@ -23,7 +23,7 @@ using engine::files::Write;
 
 namespace {
 
-/// A place with sheets and seats of the smallest kind. Nothing is drawn.
+/// Fixture with sprite sheets and data files that are as small as possible. Nothing is drawn.
 class Crowds : public engine::test::OwnFolders {
 protected:
     Crowds() {
@@ -64,11 +64,11 @@ protected:
         Write(root + "/content/resources.json", R"({"format":1,"entries":[)" + list + "]}");
     }
     void Pass(int frames, double seconds = 0.02) {
-        for (int i = 0; i < frames; ++i) app.Step(seconds);
+        for (int i = 0; i < frames; ++i) app.RunFrame(seconds);
     }
-    /// What is read beside the frames takes any number of them.
-    void PassUntil(const std::function<bool()>& done) { ASSERT_TRUE(app.StepUntil(done)); }
-    /// What is logged meanwhile, line by line.
+    /// Runs frames until `done` returns true. Use it to wait for files, since other threads read them.
+    void PassUntil(const std::function<bool()>& done) { ASSERT_TRUE(app.RunUntil(done)); }
+    /// Calls `run`. Returns the warnings and errors that are logged meanwhile.
     std::vector<std::string> LoggedBy(const std::function<void()>& run) {
         std::vector<std::string> lines;
         const auto sink =
@@ -80,9 +80,9 @@ protected:
         return lines;
     }
     template <typename T>
-    T& Add(const char* name, engine::Vector3 place = {}) {
+    T& Add(const char* name, engine::Vector3 position = {}) {
         SceneObject* object = SceneObject::Create(name);
-        object->Transform().SetPosition(place);
+        object->Transform().SetPosition(position);
         object->AddComponent<engine::MeshRenderer>()->SetSharedMaterial(
             engine::Asset<engine::Material>::Make(engine::Asset<engine::Shader>(), "Plain"));
         return *object->AddComponent<T>();
@@ -104,13 +104,14 @@ TEST_F(Crowds, TheHallFollowsTheHeadCountsOfItsObject) {
     block.animationL = 2;
     SceneObject* venue = SceneObject::Create("Venue");
     auto& object = *venue->AddComponent<Telvo::VR::Vask::NetworkObject>();
-    object.InitNewNetworkObject();  // once more: everything arrives once all the same
+    object.InitNewNetworkObject();  // a second call must not double the messages
     int pools = 0;
     object.OnReceiveVarPool += [&](auto&&...) { ++pools; };
     auto& manager = *venue->AddComponent<RenderParticlesManager>();
     venue->AddComponent<RenderParticlesManagerHandler>();
     Pass(1);
-    // The session hides the world's objects for a while.
+    // Hide the object for a frame, as NetworkSetting does: it hides the scene's networked objects until the
+    // server reports them.
     venue->SetActive(false);
     Pass(1);
     venue->SetActive(true);
@@ -158,7 +159,7 @@ TEST_F(Crowds, HeadCountsAndSheetsMayComeLateOrNever) {
             blocks.back()->groupid = i;
         }
         auto& manager = *SceneObject::Create(sheet)->AddComponent<RenderParticlesManager>();
-        // Before there are seats.
+        // The head counts arrive before there are any seats.
         manager.UpdateHeatMap(std::vector<int32_t>(48, 7), std::vector<int32_t>(48, 3));
         PassUntil([&] { return manager.Filled(); });
         for (const RenderParticles* block : blocks) {
@@ -191,8 +192,9 @@ TEST_F(Crowds, AStandIsDealtByHeightAndItsPeopleShowAfterAWhile) {
     below.orientation = CodeBook::OrientationAngle::LookDown;
     auto& manager = *SceneObject::Create("Stand")->AddComponent<RenderQuadsManager>();
     manager.OnStarted();
-    manager.Init();  // the last one counts, whatever still runs
-    // Hidden for a frame, both go on where they were: first the manager, then the people.
+    manager.Init();  // the last call takes effect, even if an earlier one is still running
+    // Hide the manager for one frame, and then the people in `level`. Both must continue when they're shown
+    // again.
     for (SceneObject* hidden : {&manager.Owner(), &level.Owner()}) {
         hidden->SetActive(false);
         Pass(1);
@@ -214,7 +216,7 @@ TEST_F(Crowds, AStandIsDealtByHeightAndItsPeopleShowAfterAWhile) {
     ASSERT_TRUE(mesh);
     for (size_t person = 0; person < 3; ++person)
         EXPECT_NE(mesh->Uv()[person * 4], mesh->Uv()[person * 4 + 3]) << "all are seen at once";
-    // Those below the user have no sheet, and keep nobody waiting.
+    // There's no sprite sheet for the people below the user. The manager must not wait for one.
     PassUntil([&] { return manager.Filled(); });
     EXPECT_GT(mesh->GetBounds().extents.x, 400) << "always in view";
     for (const auto& [distance, view] :
@@ -223,7 +225,7 @@ TEST_F(Crowds, AStandIsDealtByHeightAndItsPeopleShowAfterAWhile) {
         manager.UpdateViewDis();
         EXPECT_EQ(manager.ViewDis, view);
     }
-    // Somebody gives the stands a shorter list.
+    // Replace the list of seats by a shorter one, while people are sitting.
     manager.regionproc.SetSeats({});
     manager.regionproc.receiveHeatmap({}, {});
     Pass(200);

@@ -44,13 +44,13 @@ TEST_F(Baker, NumbersPicturesThroughAllClipsAndLeavesOtherFilesAlone) {
     baker.thetaCount = 4;
     baker.textureSize = 8;
     baker.frameRate = 2;
-    app.Step(0.02);
+    app.RunFrame(0.02);
     EXPECT_EQ(files::Read(folder + "anims.txt"), "empty_red,0,0,2,0.5\nidle,1,4,0,2\nnod/twice,5,6,1,1.2\n");
     EXPECT_EQ(files::Read(folder + "views.txt").substr(0, 9), "0,20,3,0,");
 
     app.clock.SetTimeScale(0.5f);
     const engine::TaskHandle work = baker.StartTask(baker.Bake());
-    for (int i = 0; i < 200 && work.Running(); ++i) app.Step(0.02);
+    for (int i = 0; i < 200 && work.Running(); ++i) app.RunFrame(0.02);
     EXPECT_EQ(app.clock.TimeScale(), 0.5f);
     EXPECT_EQ(files::List(folder + "0"),
               (std::vector<std::string>{"empty_red_0.png", "idle_1.png", "idle_2.png", "idle_3.png",

@@ -18,7 +18,8 @@ uint16_t Half(float number) {
            static_cast<uint16_t>(exponent <= 0 ? 0 : exponent << 10 | (bits >> 13 & 1023));
 }
 
-/// One bone that stands still for ten frames but moves a metre to the right in frame 3, and up in frame 9.
+/// Returns an animation texture with 20 frames of one bone. The bone stands still, except that it's a metre
+/// to the right in frame 3 and a metre up in frame 9.
 std::string Texels() {
     std::string bytes(16 * 16 * 8, '\0');
     auto* halves = reinterpret_cast<uint16_t*>(bytes.data());
@@ -71,8 +72,8 @@ protected:
         return *renderer->Owner().AddComponent<ECS_GPUSkinMesh>();
     }
     void Pass(double seconds) {
-        app.clock.Step(seconds);
-        app.Step();
+        app.clock.AddTime(seconds);
+        app.RunFrame();
     }
 };
 
@@ -121,12 +122,12 @@ TEST_F(Skinning, PartsWithOneMaterialShowTwoPosesInOnePicture) {
     const auto look = [&] {
         return std::string{Seen(0, 0) == 'k' ? 'k' : 'x', Seen(0.5f, 0) == 'k' ? 'k' : 'x',
                            Seen(0, 0.5f) == 'k' ? 'k' : 'x'} +
-               engine::render::TakePicture()->EncodePng();
+               engine::render::TakeScreenshot()->EncodePng();
     };
     joined = look();
-    engine::render::JoinDraws(false);
+    engine::render::SetInstancing(false);
     apart = look();
-    engine::render::JoinDraws(true);
+    engine::render::SetInstancing(true);
     EXPECT_EQ(joined.substr(0, 3), "kxx");
     EXPECT_EQ(joined, apart);
 }
@@ -165,7 +166,7 @@ TEST_F(Skinning, BonesOfTheSceneMoveAMesh) {
     material->SetColour("_Emission", Red);
     figure->SetActive(true);
     Pass(0.01);
-    // Parts may come later.
+    // Parts may be added after the figure has become active.
     Put(quad, material)->Owner().SetParent(figure);
     Pass(0.01);
     EXPECT_EQ(Seen(0, 0), 'k');

@@ -8,32 +8,33 @@ namespace Telvo::Zuzi::QEL::test {
 
 using namespace AIChat::Protocol;
 
-/// A client with the assistant's services; each test plays the other side.
+/// Fixture with the assistant's services. Each test sets the responses of the server.
 class ChatTest : public BackendTest {
 protected:
     ChatTest() { ServiceManager::RegisterServiceByAssembly(AIChat::AIChatServices()); }
 
     IAIChatService& Service() { return *ServiceManager::Get<IAIChatService>(); }
-    /// The body of the answer to every call of this path.
+    /// Makes the server answer each request to `path` with this body.
     void Answer(const std::string& path, const std::string& body) {
         server.Route("POST", path,
                      [body](const outside::Request&, outside::Reply reply) { reply.Send(body); });
     }
-    /// Steps of a tenth of a second, until something outside has happened too.
+    /// Runs frames of a tenth of a second until `done` returns true, with pauses for the server. Returns
+    /// false after 2000 frames.
     bool AwaitLong(const std::function<bool()>& done) {
         for (int i = 0; i < 2000; ++i) {
             if (done()) return true;
-            app.Step(0.1);
+            app.RunFrame(0.1);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         return false;
     }
     Lines Heard(size_t count = 1) {
         EXPECT_TRUE(AwaitLong([&] { return heard.size() >= count; }));
-        for (int i = 0; i < 5; ++i) app.Step(0);
+        for (int i = 0; i < 5; ++i) app.RunFrame(0);
         return std::exchange(heard, {});
     }
-    /// Notes what a session reports.
+    /// Adds all results of the session to `heard`. Returns the session.
     template <typename Session>
     std::shared_ptr<Session> Hear(std::shared_ptr<Session> session) {
         session->OnResult() += [this](const auto& result) {

@@ -5,7 +5,8 @@
 
 namespace Telvo::Zuzi::QEL::test {
 
-/// From a spoken question to a spoken answer, with the local server as it is.
+/// Fixture for the whole way from a spoken question to a spoken answer, with the usual routes of the local
+/// server.
 class RoadTest : public ChatTest {
 protected:
     RoadTest() { engine::Settings::Get().authority = server.AuthorityFile(); }

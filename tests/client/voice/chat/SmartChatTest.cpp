@@ -27,12 +27,12 @@ TEST(ChatEvents, AnyCutGivesTheSameEvents) {
     const std::string stream =
         "id:1\ndata:" + events[0] + "\n\ndata: " + events[1] + "\r\n\r\ndatadata:" + events[2] + "\ndata:";
     const auto read = [&](size_t first, size_t rest) {
-        AIChat::Core::ChatEvents reader;
+        AIChat::Core::ChatEventParser reader;
         Lines read;
         for (size_t place = 0, size = first; place < stream.size(); place += size, size = rest)
             reader.Add(std::string_view(stream).substr(place, size),
                        [&](const std::string& event) { read.push_back(event); });
-        EXPECT_FALSE(reader.Unfinished());
+        EXPECT_FALSE(reader.IsUnfinished());
         return read;
     };
     for (size_t cut = 1; cut <= stream.size(); ++cut)
@@ -60,7 +60,7 @@ TEST_F(SmartChatTest, AStreamedAnswerGrows) {
     EXPECT_EQ(growing, (Lines{"你}", "你}好"}));
     EXPECT_THAT(log + serverLog, Not(testing::AnyOf(HasSubstr("喷泉"), HasSubstr("你}"))));
 
-    // From inside of a call.
+    // A session that is stopped inside its own callback reports nothing more.
     session->TextChat("喷泉在哪里？", {"t"}, R"({"x":1})", [&](const std::string&) { session->Stop(); });
     EXPECT_FALSE(AwaitLong([&] { return !heard.empty() || app.clock.Time() > 3; }) && !heard.empty());
 }
@@ -78,10 +78,10 @@ TEST_F(SmartChatTest, EveryAnswerEndsTheRequest) {
          R"(go||{"type":"NAV","destination":"gate 3"})"},
         {answer(R"({"answer":"no","intents":[{"intent_name":"OTHER"},{"intent_name":"NAV"}]})"), "no||"},
         {R"({"error_code":"err7","error_msg":"busy","data":""})", "error err7: busy"},
-        {R"({"error_code":"suc0000"})", "error : The answer can't be read"},
-        {R"({"error_code":"suc0000","data":{"answer":{}}})", "error : The answer can't be read"},
-        {"<html>", "error : The answer can't be read"},
-        {"", "error : The answer can't be read"},
+        {R"({"error_code":"suc0000"})", "error : Can't parse the response"},
+        {R"({"error_code":"suc0000","data":{"answer":{}}})", "error : Can't parse the response"},
+        {"<html>", "error : Can't parse the response"},
+        {"", "error : Can't parse the response"},
     };
     const auto session = Start();
     for (const bool streamed : {false, true}) {

@@ -16,7 +16,7 @@ using Bytes = std::vector<uint8_t>;
 
 class SpeechTest : public ChatTest {
 protected:
-    /// Says the text itself, but refuses "b".
+    /// Makes the server return the requested text itself as the audio. Only the text "b" gets an error.
     void Speak() {
         server.Route("POST", TtsPath, [this](const Request& request, Reply reply) {
             EXPECT_EQ(request.Header("Response-Type"), "sync");
@@ -30,7 +30,7 @@ protected:
     Lines bodies;
 };
 
-/// What callers compare: each session's own texts.
+/// Callers compare the error texts, so each kind of session must keep its own ones.
 TEST_F(SpeechTest, SessionsSayWhatTheyRefuse) {
     const auto tts = Hear(Service().NewTtsSession());
     const auto speak = [&] { tts->Tts("", {}, 5, 5, 5, TtsFormat::WAV, true); };
@@ -60,7 +60,8 @@ TEST_F(SpeechTest, SessionsSayWhatTheyRefuse) {
     const auto chat = Hear(Service().NewSmartChatSession());
     chat->Start();
     EXPECT_EQ(heard,
-              (Lines{"error : Asr failed, not started", "error : Asr failed, there is less data",
+              (Lines{"error : Asr failed, not started",
+                     "error : Asr failed, the data is shorter than the given length",
                      "error : Started failed, already stopped", "error : WriteAudioData failed, not started",
                      "error : FinishAudio failed, not started", "error : Start failed, SkillId empty"}));
     for (const char* line :
@@ -88,7 +89,7 @@ TEST_F(SpeechTest, WhoeverIsToldMayStopOrAskInVain) {
     Speak();
     const auto session = Service().NewTtsSession();
     const auto speak = [&] { session->Tts("a。b。c", {}, 5, 5, 5, TtsFormat::WAV, true); };
-    // Whatever it hears, it asks for more.
+    // This listener calls speak() again after each result, even after an error.
     session->OnResult() += [&](const auto&) { speak(); };
     Hear(session);
     session->Start();
@@ -119,7 +120,7 @@ TEST_F(SpeechTest, ARecordingIsUnderstood) {
     EXPECT_EQ(server.Requests().back().body, R"({"format":"pcm","rate":16000,"len":3,"speech":"AQID"})");
 }
 
-// ---- While somebody speaks
+// ---- Recognition while the user speaks
 
 class RealtimeTest : public SpeechTest {
 protected:
@@ -192,7 +193,7 @@ TEST_F(RealtimeTest, ThereIsAlwaysAnEnd) {
 
 // ---- Push to talk
 
-/// One level for each moment.
+/// A microphone whose samples all have the same level, which tests can change.
 struct Speaker : engine::MicrophoneDevice {
     std::string Name() const override { return "Speaker"; }
     bool Begin(int) override { return isOpen = true; }
@@ -208,7 +209,7 @@ class ASRHelperTest : public SpeechTest {
 protected:
     ASRHelperTest() {
         app.AddStep(engine::FrameMoment::Devices,
-                    [this] { engine::Microphone::Step(app.clock.UnscaledFrameTime()); });
+                    [this] { engine::Microphone::Update(app.clock.UnscaledFrameTime()); });
         engine::Microphone::SetDevices({speaker});
         Answer(AsrPath, R"({"error_code":"suc0000","data":{"result":"472915"}})");
     }
@@ -221,7 +222,7 @@ protected:
             },
             3, 3, 0.5f);
     }
-    /// How many seconds of a recording are sent.
+    /// Waits for the next request. Returns how many seconds of sound it contains.
     double Sent() {
         const size_t requests = server.Requests().size();
         EXPECT_TRUE(AwaitLong([&] { return server.Requests().size() > requests; }));
@@ -239,7 +240,7 @@ TEST_F(ASRHelperTest, SilenceEndsARecording) {
 
     Record("speaks");
     speaker->level = 0.04f;
-    for (int i = 0; i < 50; ++i) app.Step(0.1);
+    for (int i = 0; i < 50; ++i) app.RunFrame(0.1);
     EXPECT_EQ(heard, Lines{});
     speaker->level = 0;
     EXPECT_NEAR(Sent(), 5.5, 0.3);
@@ -276,10 +277,10 @@ TEST_F(ASRHelperTest, WhoeverLeavesIsHeardNoMore) {
     engine::SceneObject* window = engine::SceneObject::Create("Window");
     MetaCore::ASRHelper::Instance()->ASRStartRecord(
         {window, [](bool, const std::string&, const std::string&) {}}, 3, 3, 0.5f);
-    app.Step(0.1);
+    app.RunFrame(0.1);
     EXPECT_TRUE(speaker->isOpen);
     window->Destroy();
-    for (int i = 0; i < 5; ++i) app.Step(0.1);
+    for (int i = 0; i < 5; ++i) app.RunFrame(0.1);
     EXPECT_FALSE(speaker->isOpen);
     EXPECT_TRUE(server.Requests().empty());
 }

@@ -13,7 +13,7 @@ using engine::test::Lines;
 using outside::Reply;
 using outside::Request;
 
-/// The cloud, played.
+/// Fixture with a server that answers as the cloud service for speech does.
 class CloudTest : public engine::test::SceneTest {
 protected:
     CloudTest() {
@@ -31,7 +31,7 @@ protected:
     void Run(engine::Task<> task) {
         const auto handle = Telvo::APPFramework::Utility::App::Instance()->StartTask(std::move(task));
         for (int i = 0; i < 10000 && handle.Running(); ++i) {
-            app.Step(0);
+            app.RunFrame(0);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         EXPECT_FALSE(handle.Running());
@@ -59,10 +59,10 @@ TEST_F(CloudTest, FieldsKeepTheirPlacesAndATokenItsTime) {
         server.Requests().back().body,
         engine::Format(R"({"format":"pcm","rate":8000,"dev_pid":7,"cuid":"{0}","channel":1,"len":3,)", Cuid) +
             R"("speech":"YWJj","token":"t"})");
-    app.Step(28.9);
+    app.RunFrame(28.9);
     Run(asr.RecognizePro("abc", "pcm", 16000, 80, {}));
     EXPECT_THAT(server.Requests().back().body, testing::EndsWith(R"("token":"t","dev_pid":80})"));
-    app.Step(0.2);
+    app.RunFrame(0.2);
     Run(asr.Recognize("url", "back", "pcm", 16000, options));
     EXPECT_EQ(
         server.Requests().back().body,
@@ -91,8 +91,8 @@ TEST_F(CloudTest, OnlySoundIsASuccess) {
         {200, "audio/mp3", "sound", "0  sound"},
         {200, "application/json; charset=utf-8", R"({"err_no":502,"err_msg":"bad","sn":"s","idx":1})",
          "502 bad sound"},
-        {200, "application/json", "{", "-1 The answer can't be read sound"},
-        {200, "text/html", "<html>", "-1 The answer is a page, no sound sound"},
+        {200, "application/json", "{", "-1 Can't parse the response sound"},
+        {200, "text/html", "<html>", "-1 The response is a web page instead of sound sound"},
     };
     TTS tts(account);
     JsonData options;

@@ -23,7 +23,7 @@ using outside::Request;
 using outside::Socket;
 using testing::ElementsAre;
 
-// ---- The service, played
+// ---- Fake service
 
 std::string Message(const char* action, const JsonData& body) {
     JsonData message;
@@ -78,7 +78,7 @@ protected:
     ~LipsTest() override { lips = nullptr; }
 
     void Step(double seconds = 0) {
-        app.Step(seconds);
+        app.RunFrame(seconds);
         Ivra::UpdateManager::GetInstance().RunCallBack();
     }
     bool Await(const std::function<bool()>& done) {
@@ -104,7 +104,7 @@ protected:
 
 TEST_F(LipsTest, ASentenceIsAskedForOnce) {
     answer = [](const Socket& socket, const std::string& text) {
-        // Fragments that end inside of characters.
+        // Send fragments of one byte, so that some end inside a character.
         const std::string subtitle = Subtitle(text);
         for (size_t i = 0; i < subtitle.size(); ++i)
             socket.SendText(subtitle.substr(i, 1), i + 1 == subtitle.size());
@@ -134,13 +134,15 @@ TEST_F(LipsTest, ASentenceIsAskedForOnce) {
 TEST_F(LipsTest, EachRequestGetsItsOwnSentence) {
     answer = [](const Socket& socket, const std::string& text) {
         if (text == "old" || text == "lost") return;
-        // What nobody may wait for any more is spoken first, and one is passed over.
+        // The service sends the sentence "old" only when "new" is requested, and never sends "lost".
         for (const std::string& each : text == "new" ? Lines{"old", "new"} : Lines{text}) {
             socket.SendText(Subtitle(each));
             socket.SendText(Frame(Agent(1), true, true));
         }
     };
-    const auto ask = [&](const std::string& text) { return lips->Send(text, GenderType::Female).Within(10); };
+    const auto ask = [&](const std::string& text) {
+        return lips->Send(text, GenderType::Female).WithTimeout(10);
+    };
     const auto old = ask("old"), lost = ask("lost");
     const auto next = ask("new");
     ASSERT_TRUE(Await([&] { return !next->KeepWaiting(); }));
@@ -148,7 +150,7 @@ TEST_F(LipsTest, EachRequestGetsItsOwnSentence) {
     EXPECT_EQ((*old->Result())->Content, "old");
     EXPECT_FALSE(lost->KeepWaiting());
 
-    // Only the last ones are kept.
+    // The cache has room for 30 sentences, so the next 30 replace all earlier ones.
     for (int i = 0; i < 30; ++i) {
         const auto more = ask(engine::ToText(i));
         ASSERT_TRUE(Await([&] { return !more->KeepWaiting(); }));
@@ -200,7 +202,7 @@ TEST_F(LipsTest, TheLineIsKeptAndTriedAgainEverLater) {
         ASSERT_TRUE(Await(
             [&] { return server.Requests().size() == tries && lips->State() == engine::SocketState::None; }));
     }
-    const auto sentence = lips->Send("a", GenderType::Female).Within(10);
+    const auto sentence = lips->Send("a", GenderType::Female).WithTimeout(10);
     EXPECT_TRUE(Await([&] { return server.Requests().size() == tries + 1; })) << "a user doesn't wait";
     EXPECT_TRUE(Await([&] { return !sentence->KeepWaiting(); })) << "nor for what can't come any more";
 }
@@ -219,13 +221,13 @@ protected:
         renderer = SceneObject::Create("Face", head)->AddComponent<engine::SkinnedMeshRenderer>().Get();
         renderer->SetMesh(mesh);
         face = head->AddComponent<VoiceExpression>().Get();
-        app.Step(0.01);
+        app.RunFrame(0.01);
     }
     ~FaceTest() override {
         engine::audio::Stop();
         engine::Settings::Get() = {};
     }
-    /// The n-th frame opens the jaw by n hundredths.
+    /// Returns a sentence whose n-th frame opens the jaw by n hundredths.
     static std::shared_ptr<const BlendShapesData> Sentence(int frames) {
         const auto sentence = std::make_shared<BlendShapesData>("a");
         for (int i = 0; i < frames; ++i) sentence->AddFrame(Agent(i / 100.0));
@@ -248,14 +250,14 @@ TEST_F(FaceTest, AFaceFollowsTheTime) {
     face->SetBlendShapeValues(Sentence(10));
     EXPECT_TRUE(head->GetComponent<engine::AudioSource>()->IsPlaying());
     std::vector<float> jaws;
-    // What is shown follows at the end of each frame: 0.01, 0.05, 0.07, 0.19 and 0.4 seconds.
+    // The face is updated at the end of each frame, here at 0.01, 0.05, 0.07, 0.19 and 0.4 seconds.
     for (const double step : {0.01, 0.04, 0.02, 0.12}) {
-        app.Step(step);
+        app.RunFrame(step);
         jaws.push_back(Jaw());
     }
     EXPECT_THAT(jaws, ElementsAre(0, 1, 2, 5));
     EXPECT_TRUE(face->Speaking());
-    app.Step(0.21);
+    app.RunFrame(0.21);
     EXPECT_FALSE(face->Speaking());
     EXPECT_TRUE(Smiles());
 }
@@ -264,7 +266,7 @@ TEST_F(FaceTest, WhoeverIsInterruptedClosesTheMouth) {
     const auto source = head->GetComponent<engine::AudioSource>();
     const auto speak = [&] {
         face->SetBlendShapeValues(Sentence(50));
-        app.Step(0.8);
+        app.RunFrame(0.8);
         EXPECT_EQ(Jaw(), 20);
     };
     speak();
@@ -275,12 +277,12 @@ TEST_F(FaceTest, WhoeverIsInterruptedClosesTheMouth) {
     head->SetActive(false);
     EXPECT_EQ(Jaw(), 0);
     head->SetActive(true);
-    app.Step(0.1);
+    app.RunFrame(0.1);
     EXPECT_FALSE(face->Speaking() || source->IsPlaying());
     EXPECT_TRUE(Smiles());
     speak();
     face->SetBlendShapeValues(Sentence(5));
-    app.Step(0.3);
+    app.RunFrame(0.3);
     EXPECT_FALSE(face->Speaking()) << "the first one is over too";
 }
 

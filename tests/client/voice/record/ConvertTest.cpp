@@ -36,7 +36,8 @@ TEST(AudioClipConvert, AWavFileGivesItsChannels) {
     EXPECT_EQ(stereo[1]->Rate(), 8000);
     EXPECT_THAT(Samples(stereo[0]), ElementsAre(0.5f, -0.5f));
     EXPECT_THAT(Samples(stereo[1]), ElementsAre(0.25f, -0.25f));
-    // A stream doesn't know its length.
+    // The header of a streamed WAV file doesn't tell the length: the size is 0 or the largest possible
+    // number.
     for (const uint32_t size : {~0u, 0u}) {
         const auto open = AudioClipConvert::ToAudioClipWAV(wav(4, "data" + Number(size) + sound), "a");
         ASSERT_EQ(open.size(), 1u);
@@ -54,20 +55,20 @@ TEST_F(RecordVoiceTest, AMinuteIsTheLongest) {
     tone->Write(0, std::vector<float>(100, 0.5f));
     engine::Microphone::SetDevices({engine::MicrophoneFromClip(tone)});
     app.AddStep(engine::FrameMoment::Devices,
-                [this] { engine::Microphone::Step(app.clock.UnscaledFrameTime()); });
+                [this] { engine::Microphone::Update(app.clock.UnscaledFrameTime()); });
     {
         RecordVoice record(*engine::SceneObject::Create("Host")->AddComponent<engine::test::Recorder>());
         EXPECT_FALSE(record.KeepTime());
         record.Start();
         EXPECT_EQ(record.GetVolume(), 0);
-        app.Step(1);
+        app.RunFrame(1);
         EXPECT_NEAR(record.GetVolume(), 49.5f, 0.1f);
-        EXPECT_EQ(record.Recorded(), 16000u);
-        app.Step(58.9);
+        EXPECT_EQ(record.SampleCount(), 16000u);
+        app.RunFrame(58.9);
         EXPECT_TRUE(record.KeepTime());
-        app.Step(0.1);
+        app.RunFrame(0.1);
         EXPECT_FALSE(record.KeepTime());
-        EXPECT_NEAR(static_cast<double>(record.Recorded()), 960000, 2);
+        EXPECT_NEAR(static_cast<double>(record.SampleCount()), 960000, 2);
     }
     engine::Microphone::SetDevices({});
 }

@@ -11,7 +11,8 @@
 
 using Lines = std::vector<std::string>;
 
-/// Messages go in as protobuf text, what listeners heard comes out as lines.
+/// Fixture for PlayerInfo and NpcInfo, the client's records of what the server has sent about players and
+/// NPCs. Messages are written as protobuf text. `heard` gets a line for each event of a record.
 class ReplicaTest : public testing::Test {
 protected:
     using Text = std::string;
@@ -22,17 +23,19 @@ protected:
     }
     ~ReplicaTest() override { engine::Logger::Shared().SetSink(m_sink); }
 
-    /// Later fields add to earlier ones or replace them.
+    /// Parses a message from protobuf text. If a field comes twice, the second one is merged into the first
+    /// one or replaces it.
     template <typename Message>
     static Message Read(const Text& fields) {
-        // Of doubled ids the client reads the one marked deprecated, and protobuf would say so each time.
+        // Some messages have two fields for the same id, and the client reads the deprecated one. Silence the
+        // warning that protobuf would log about that each time.
         const google::protobuf::LogSilencer quiet;
         Message message;
         EXPECT_TRUE(google::protobuf::TextFormat::MergeFromString(fields, &message)) << fields;
         return message;
     }
 
-    // Variables as fields of a varPool.
+    // The next three functions return a variable as text, for use inside "varPool{}".
     static Text Var(const Text& name, const Text& value) {
         QELBase::Proto::GameObject::MsgVarString packed;
         packed.set_strval(value);
@@ -52,7 +55,7 @@ protected:
         return pool.ShortDebugString() + " ";
     }
 
-    // A field of a map object, character or player from further inside.
+    // The next four functions put fields into the inner messages of a player or an NPC.
     static Text Header(const Text& fields) { return "msgChar{msgMapObj{msgObject{" + fields + "}}}"; }
     static Text Variables(const Text& fields) { return Header("varPool{" + fields + "}"); }
     static Text Place(const Text& fields) { return "msgChar{msgMapObj{msgPosDir{" + fields + "}}}"; }

@@ -14,8 +14,8 @@ class WorldContextTest : public ReplicaTest {
 protected:
     WorldContextTest() {
         worldEvent += [this](WorldEventType type, WorldErrorCode, int32_t, const engine::Payload& data) {
-            const auto player = data.Record<PlayerInfo>();
-            const auto npc = data.Record<NpcInfo>();
+            const auto player = data.GetShared<PlayerInfo>();
+            const auto npc = data.GetShared<NpcInfo>();
             const auto* text = data.Get<std::string>();
             heard.push_back(engine::Format("{0} {1}{2}", type,
                                            player ? "player " + engine::ToText(player->Id)
@@ -96,9 +96,9 @@ TEST_F(WorldContextTest, OneBadPartOrListenerCostsALineAndNoMore) {
 
     EXPECT_EQ(TakeHeard(), (Lines{"1002 player 5", "1001 npc 6", "1000 player 7"}));
     const Text line = "[QELBase][World.WorldEventCallback]Error:";
-    // The listener that took itself off still hears the rest of this update.
+    // A listener that removes itself still gets the other events of the same update.
     EXPECT_EQ(TakeErrors(), (Lines{line + "not now", line + "No MsgChar", line + "not now", line + "not now",
-                                   line + "1 bytes are no MsgAnyMapObject"}));
+                                   line + "1 bytes can't be parsed as MsgAnyMapObject"}));
     EXPECT_EQ(world.NearByPlayers().Count(), 1u);
     Nearby(Plain(Player(8)));
     EXPECT_EQ(TakeErrors(), Lines{});

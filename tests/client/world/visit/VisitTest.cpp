@@ -16,14 +16,14 @@
 #include "client/world/replica/PlayerInfo.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
-#include "outside/libs/include/qelb_door.h"
+#include "outside/libs/include/qelb_test.h"
 #include "outside/server/LocalServer.h"
 #include "outside/server/routes/Routes.h"
 #include "outside/server/speech/Samples.h"
-#include "tests/outside/libs/BreakLines.h"
+#include "tests/outside/libs/BreakConnections.h"
 
-// Two users meet on the square, each a process with nothing but the services, the native libraries and the
-// local server below them.
+// A test in which two users meet on the town square. Each user is a process of its own, with the services and
+// the native libraries, but without the rest of the client. Both use the local server.
 
 using namespace Telvo::Zuzi::QEL::World::Protocol;
 using Telvo::APPFramework::ServiceManager;
@@ -32,11 +32,12 @@ namespace {
 
 constexpr const char* ServerVariable = "VISIT_SERVER";
 
-/// Signs in with a new role, stands on the square when made, and writes down what it hears.
+/// A user. The constructor signs in, creates a character and enters the town square. Until() waits for
+/// events, which are noted as lines.
 class User {
 public:
-    /// A handler for any request that expects success, or a refusal.
-    auto Answered(bool success = true) {
+    /// Returns a handler for any request. It expects success or, if `success` is false, a failure.
+    auto ExpectAnswer(bool success = true) {
         ++m_requests;
         return [this, success](int32_t status, const auto&...) {
             EXPECT_EQ(status == 0, success) << status;
@@ -62,7 +63,7 @@ public:
         Enter(name);
     }
     ~User() {
-        world->Logout(Answered());
+        world->Logout(ExpectAnswer());
         UntilAnswered();
         world->Uninit();
         friends->Uninit();
@@ -76,7 +77,7 @@ public:
         EXPECT_EQ(Telvo::Zuzi::QEL::Frame::Common::HostHandles::Count(), 0u);
     }
 
-    /// Runs frames until it has heard `line`. Every line counts once.
+    /// Runs frames until the event `line` has come. Each event counts only once.
     void Until(const std::string& line) {
         Until(
             [&] {
@@ -92,7 +93,7 @@ public:
         Until([&] { return m_answers == m_requests; }, "answers");
     }
 
-    /// The id of somebody near.
+    /// Returns the id of the nearby player with this name, or 0 if there is none.
     uint64_t Find(const std::string& name) {
         for (const auto& [id, player] : world->GetNearbyPlayerDictionary()) {
             if (player->Name == name) return id;
@@ -126,7 +127,7 @@ private:
     void Listen() {
         world->WorldEvent() +=
             [this](WorldEventType type, WorldErrorCode, int32_t, const engine::Payload& data) {
-                const auto player = data.Record<PlayerInfo>();
+                const auto player = data.GetShared<PlayerInfo>();
                 if (type == WorldEventType::NEARBY_PLAYER_ENTER) {
                     Hear("enter " + *player->Name);
                     player->OnMove += [this, name = *player->Name](const auto& move) {
@@ -167,58 +168,58 @@ private:
     void Enter(const std::string& name) {
         world->Login(name, "token of " + name, false, std::nullopt);
         Until("event 0");
-        world->CreateRole(name, 1, 1, 0, {}, "", std::nullopt, Answered());
-        world->GetRoleList(Answered());
+        world->CreateRole(name, 1, 1, 0, {}, "", std::nullopt, ExpectAnswer());
+        world->GetRoleList(ExpectAnswer());
         UntilAnswered();
         uint64_t worldId = 0, spaceId = 0;
         world->GetWorldList([&](int32_t, const auto& list) { worldId = list->List->at(0)->Id; });
         Until([&] { return worldId != 0; }, "worlds");
         world->GetSpaceList(worldId, [&](int32_t, const auto& list) { spaceId = list->List->at(0)->Id; });
         Until([&] { return spaceId != 0; }, "spaces");
-        world->EnterWorld(worldId, spaceId, 0, std::nullopt, Answered());
+        world->EnterWorld(worldId, spaceId, 0, std::nullopt, ExpectAnswer());
         Until("event 8");
         Until("event 25");
         EXPECT_EQ(world->GetCurrentPlayer()->Name, name);
-        world->ActiveRole(Answered());
+        world->ActiveRole(ExpectAnswer());
     }
 
     std::vector<std::string> m_heard;
     int m_requests = 0, m_answers = 0;
 };
 
-/// Bob's side, in the process that Ann's test starts.
+/// Not a test by itself: the next test runs this as the second user, Bob, in a process of its own.
 TEST(Visit, DISABLED_Bob) {
     User bob(std::getenv(ServerVariable), "Bob");
     bob.Until("enter Ann");
     const uint64_t ann = bob.Find("Ann");
-    bob.world->PlayerWalk(1, 0, 2, 0, 90, 0, 0, bob.Answered());
-    bob.world->PlayerWalk(1, 0, 2, 0, 90, 0, 1, bob.Answered());
-    bob.friends->SendFriendRequest(ann, "Ann", bob.Answered());
+    bob.world->PlayerWalk(1, 0, 2, 0, 90, 0, 0, bob.ExpectAnswer());
+    bob.world->PlayerWalk(1, 0, 2, 0, 90, 0, 1, bob.ExpectAnswer());
+    bob.friends->SendFriendRequest(ann, "Ann", bob.ExpectAnswer());
     bob.Until("friend Ann");
     EXPECT_TRUE(bob.friends->CachedSendoutRequestsDic().Empty());
     bob.Until("Ann: welcome");
-    // Longer than any line to the server bears.
-    bob.messages->SendC2CTextMessage(ann, std::string(20 << 20, 'x'), bob.Answered(false));
-    bob.messages->SendC2CTextMessage(ann, "thanks", bob.Answered());
+    // This message is too long for the connection to the server.
+    bob.messages->SendC2CTextMessage(ann, std::string(20 << 20, 'x'), bob.ExpectAnswer(false));
+    bob.messages->SendC2CTextMessage(ann, "thanks", bob.ExpectAnswer());
     bob.Until("friend is called Anne");
     bob.Until("friend left");
-    bob.world->TransferScene(103, bob.Answered());
+    bob.world->TransferScene(103, bob.ExpectAnswer());
     EXPECT_FALSE(bob.friends->CachedFriendsDic().At(ann)->IsOnline);
     bob.Until("friend came");
     EXPECT_EQ(bob.friends->CachedFriendsDic().At(ann)->UserName, "Anne");
-    bob.messages->SendC2CTextMessage(ann, "you are back", bob.Answered());
+    bob.messages->SendC2CTextMessage(ann, "you are back", bob.ExpectAnswer());
     const std::string recording = testing::TempDir() + "visit-" + std::to_string(getpid()) + ".wav";
     engine::files::Write(recording, outside::speech::ToWav(outside::speech::Samples(160)));
-    bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.Answered());
+    bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.ExpectAnswer());
     engine::files::Remove(recording);
-    bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.Answered(false));
+    bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.ExpectAnswer(false));
     using enum PhoneAnswerStatus;
     for (const auto reason : {Timeout, Oncalling, Accept}) {
         bob.Until("ringing");
-        bob.phone->Answer(ann, false, reason, bob.Answered());
+        bob.phone->Answer(ann, false, reason, bob.ExpectAnswer());
     }
     bob.Until("ringing");
-    bob.phone->Answer(ann, true, Accept, bob.Answered());
+    bob.phone->Answer(ann, true, Accept, bob.ExpectAnswer());
     bob.Until("hung up");
 }
 
@@ -241,25 +242,26 @@ TEST(Visit, TwoUsersMeetTalkAndPart) {
     ann.Until("move Bob");
     ann.Until("jump Bob");
     ann.Until("asked by Bob");
-    ann.friends->AnswerFriendRequest(id, true, ann.Answered());
+    ann.friends->AnswerFriendRequest(id, true, ann.ExpectAnswer());
     ann.Until("friend Bob");
-    ann.messages->SendC2CTextMessage(id, "welcome", ann.Answered());
+    ann.messages->SendC2CTextMessage(id, "welcome", ann.ExpectAnswer());
     ann.Until("Bob: thanks");
     ann.world->ChangeRole("Anne", false, 0, false, 0, false, 0, {}, std::nullopt, std::nullopt,
-                          ann.Answered());
+                          ann.ExpectAnswer());
     ann.UntilAnswered();
-    BreakLines(server.Options().port);
+    BreakConnections(server.Options().port);
     ann.Until("event 11");
-    // He went to the theatre meanwhile.
+    // Bob has gone to the theatre meanwhile.
     ann.Until("leave Bob");
-    ann.messages->SendChannelTextMessage("world", "still here", ann.Answered());
-    // What she may have missed.
+    ann.messages->SendChannelTextMessage("world", "still here", ann.ExpectAnswer());
+    // Ann also gets what has happened while she was disconnected.
     ann.Until("friend Bob");
     ann.Until("Bob: you are back");
     ann.Until("Bob speaks for 3 s");
-    // The caller hears why; who hasn't accepted has refused, whatever the reason says.
+    // Bob refuses Ann's first three calls and accepts the fourth one. Ann gets his reasons for the first two
+    // refusals. The third reason is "Accept", which makes no sense: Ann gets an ordinary refusal instead.
     for (const char* answer : {"answered 3", "answered 4", "answered 2", "answered 1"}) {
-        ann.phone->Call(id, ann.Answered());
+        ann.phone->Call(id, ann.ExpectAnswer());
         ann.Until(answer);
     }
     ann.phone->HangUp();

@@ -17,21 +17,22 @@ namespace {
 using Lines = std::vector<std::string>;
 
 TEST(MessageCutter, FindsMessagesHoweverTheBytesArrive) {
-    // One page may make the browser say more than anybody wants to hear; the others go on.
+    // A page can make the browser send endless messages. MessageCutter drops messages that are longer than
+    // its limit, here five bytes, but must find all others.
     const std::string stream("one\0\0two\0endless\0endlessly\0three\0rest", 37);
     for (const size_t step : {1u, 2u, 5u, 7u, 12u, 37u}) {
         MessageCutter cutter(5);
         Lines found;
         for (size_t at = 0; at < stream.size(); at += step) {
             const size_t size = std::min(step, stream.size() - at);
-            std::memcpy(cutter.Room(size), stream.data() + at, size);
+            std::memcpy(cutter.PrepareBuffer(size), stream.data() + at, size);
             cutter.Add(size, [&](std::string_view message) { found.emplace_back(message); });
         }
         EXPECT_EQ(found, (Lines{"one", "", "two", "three"})) << step;
     }
 }
 
-/// A shell plays the browser.
+/// Runs a shell script instead of the browser.
 class BrowserPipeTest : public testing::Test {
 protected:
     std::unique_ptr<BrowserPipe> Start(const std::string& script) {
@@ -106,7 +107,7 @@ TEST(Screencast, KeepsTheLastPictureWhenOneIsDamaged) {
     Screencast cast;
     Asset<Texture> picture;
     for (const char* damaged : {"", "/9j/", "!!!!", "AAAA"}) cast.Add({"AB", damaged, 1});
-    EXPECT_FALSE(cast.Take(picture));
+    EXPECT_FALSE(cast.UpdateTexture(picture));
     EXPECT_EQ(cast.TakeArrived().count, 4);
     EXPECT_EQ(cast.TakeArrived().count, 0);
     Logger::Shared().SetSink(sink);

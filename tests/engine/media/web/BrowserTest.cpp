@@ -115,7 +115,7 @@ protected:
     bool Await(const std::function<bool()>& done) {
         for (const auto end = std::chrono::steady_clock::now() + 30s; !done();) {
             if (HasFailure() || std::chrono::steady_clock::now() > end) return false;
-            app->Step();
+            app->RunFrame();
             std::this_thread::sleep_for(1ms);
         }
         return true;
@@ -139,7 +139,7 @@ protected:
         return std::count_if(requests.begin(), requests.end(),
                              [&](const outside::Request& request) { return request.path == path; });
     }
-    /// In the page's pixels, from the upper left.
+    /// Clicks on the page. The position is in the page's pixels, from the upper left corner.
     void Press(float x, float y) { Click({x, 300 - y}); }
     void AwaitColour(Colour colour) {
         EXPECT_TRUE(Await([&] {
@@ -162,8 +162,8 @@ private:
 
 constexpr Colour Yellow{1, 1, 0, 1}, Blue{0, 0, 1, 1}, Red{1, 0, 0, 1};
 
-/// All that the client needs of the browser, which the system renews every few weeks. Page.html has fields of
-/// 100 x 50 pixels.
+/// Checks everything that the client needs from the browser, because the system updates the browser every few
+/// weeks. The controls in Page.html are 100 x 50 pixels large.
 TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     WebPage::SetCookie(WebStore::Windows, server.Url("/"), "who=ruoxi; Path=/; HttpOnly; Max-Age=9223372036854775807");
     WebPage::SetCookie(WebStore::Panels, server.Url("/"), "who=nobody");
@@ -182,20 +182,21 @@ TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     EXPECT_TRUE(Await([] { return ui::EventSystem::IsTyping(); }));
     input.Type("你好!");
     AwaitSaid("text 你好!");
-    input.Key(ui::KeyCode::Backspace);
+    input.TypeKey(ui::KeyCode::Backspace);
     AwaitSaid("text 你好");
-    input.Key(ui::KeyCode::Return);
+    input.TypeKey(ui::KeyCode::Return);
     AwaitSaid("enter");
-    // From one field to the next, whichever moment the frames meet
+    // Press two text fields in turn, at different moments of the page's frames. The client must always know
+    // that the user is typing.
     for (int i = 0; i < 15; ++i) {
         i % 2 == 0 ? Press(50, 175) : Press(150, 25);
         const auto end = std::chrono::steady_clock::now() + 50ms;
-        while (std::chrono::steady_clock::now() < end) app->Step();
+        while (std::chrono::steady_clock::now() < end) app->RunFrame();
         ASSERT_TRUE(ui::EventSystem::IsTyping()) << i;
     }
     input.Type("7");
     AwaitSaid("code 7");
-    input.Key(ui::KeyCode::Home);
+    input.TypeKey(ui::KeyCode::Home);
     input.Type(".");
     AwaitSaid("code .7");
     Press(250, 25);
@@ -203,7 +204,7 @@ TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     Press(250, 50 + 36);
     AwaitSaid("chose 2");
 
-    // What would stop or cover the user
+    // Dialogs and new windows, which would block or cover the client
     Press(250, 75);
     AwaitSaid("agreed false");
     Press(350, 75);
@@ -224,7 +225,7 @@ TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     AwaitSaid("click");
     EXPECT_EQ(Asked("/second"), 2);
 
-    // On to another page, and back
+    // Opening another page, and going back
     EXPECT_FALSE(page->CanGoBack());
     Press(350, 125);
     AwaitEvent("finished /next");
@@ -245,7 +246,7 @@ TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     Drag({350, 50}, {350, 70});
     AwaitSaid("scrolled");
 
-    // Messages
+    // Messages from the page to the client
     page->Load(server.Url("/page"));
     AwaitEvent("finished /page");
     Press(350, 25);
@@ -263,12 +264,12 @@ TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     EXPECT_EQ(cookies, (std::vector<WebCookie>{{"who", "ruoxi", "127.0.0.1", "/"}}));
 }
 
-/// The browser leaves out pictures for a client that is slow to take them.
+/// The browser skips images if the client is slow, but the last one must arrive.
 TEST_F(BrowserTest, TheLastPictureOfAMovementArrives) {
     Open(server.Url("/moving"));
     AwaitEvent("finished /moving");
     for (int frame = 0; frame < 5; ++frame) {
-        app->Step();
+        app->RunFrame();
         std::this_thread::sleep_for(200ms);
     }
     AwaitColour(Blue);
@@ -279,7 +280,7 @@ TEST_F(BrowserTest, APageCantFillTheMachineNorTakeOthersDown) {
     AwaitEvent("finished /next");
     Open(server.Url("/flood"));
     AwaitEvent("finished /flood");
-    // One that is opened meanwhile gets its own window, not one of those.
+    // While "/flood" opens many windows, another page must get its own window, not one of those.
     Open(server.Url("/page"));
     AwaitEvent("finished /page");
     AwaitSaid("flooded");
@@ -292,7 +293,7 @@ TEST_F(BrowserTest, APageCantFillTheMachineNorTakeOthersDown) {
         return windows == 3;
     })) << windows;
     EXPECT_EQ(Asked("/second"), 0);
-    EXPECT_THAT(log, Not(HasSubstr("The browser")));
+    EXPECT_THAT(log, Not(testing::ContainsRegex("[Tt]he browser")));
 }
 
 TEST_F(BrowserTest, PagesThatCantBeShownFail) {
@@ -307,7 +308,7 @@ TEST_F(BrowserTest, PagesThatCantBeShownFail) {
     page->Load(server.Url("/file"));
     AwaitEvent("failed /file");
 
-    // A shipped page is one like others, with what belongs to it.
+    // Pages that are shipped with the client load like web pages, and may use other shipped files.
     Settings::Get().content = root + "/content";
     files::Write(root + "/content/HTML/a page.html", "<link rel=stylesheet href=style.css>");
     files::Write(root + "/content/HTML/style.css", "body {background: blue}");
@@ -322,7 +323,7 @@ TEST_F(BrowserTest, PagesThatCantBeShownFail) {
     page->Reload();
     AwaitEvent("finished /page");
 
-    // It goes on after a crash, of the page or of the whole browser.
+    // After a crash of the page or of the whole browser, the page can be loaded again.
     auto* browser = static_cast<Chromium*>(Browser::Current());
     page->Load(server.Url("/page"));
     AwaitEvent("finished /page");
@@ -347,9 +348,9 @@ TEST_F(BrowserTest, APageMayBeReloadedBeforeItIsThere) {
 TEST_F(BrowserTest, TrustsTheClientsExtraAuthorityAndNoOther) {
     WebPage* page = Open(server.SecureUrl("/next"));
     AwaitEvent("failed " + server.SecureUrl("/next"));
-    app->Step();
+    app->RunFrame();
     page->Owner().Destroy();
-    app->Step();
+    app->RunFrame();
     web::Stop();
     Settings::Get().authority = server.AuthorityFile();
     web::Start(*app);
@@ -358,7 +359,7 @@ TEST_F(BrowserTest, TrustsTheClientsExtraAuthorityAndNoOther) {
 }
 
 TEST_F(BrowserTest, WithoutABrowserEveryLoadFails) {
-    // The second one ends at once, as the real one does for a user without its sandbox.
+    // The program "true" ends at once. So does the real browser, for users who can't use its sandbox.
     for (const char* program : {"no-such-browser", "true"}) {
         const auto none = std::make_shared<Chromium>(program);
         Browser::SetCurrent(none.get());
@@ -370,19 +371,19 @@ TEST_F(BrowserTest, WithoutABrowserEveryLoadFails) {
         page->Reload();
         AwaitEvent("failed streaming-assets://HTML/errorPage.html");
         page->Owner().Destroy();
-        app->Step();
+        app->RunFrame();
         Browser::SetCurrent(nullptr);
     }
     EXPECT_THAT(log, HasSubstr("no-such-browser: "));
 }
 
-/// The client that the next test kills.
+/// Not a test by itself: the next test runs this as the client that it kills.
 TEST_F(BrowserTest, DISABLED_ShowsAPageUntilKilled) {
     Open(std::getenv("PAGE"));
     Await([] { return false; });
 }
 
-/// All processes below this one.
+/// Returns the ids of all processes that `process` has started, directly or through its child processes.
 std::vector<int> Descendants(int process) {
     std::vector<int> found;
     for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
@@ -402,7 +403,7 @@ std::vector<int> Descendants(int process) {
 
 TEST_F(BrowserTest, NothingOfItIsLeftWhenTheClientIsKilled) {
     setenv("PAGE", server.Url("/page").c_str(), 1);
-    // What it leaves behind goes with this test's folder.
+    // Put the client's temporary files into this test's folder, which is deleted at the end.
     for (const char* name : {"TMPDIR", "TEST_TMPDIR"}) setenv(name, (root + "/").c_str(), 1);
     const char* const arguments[] = {"client", "--gtest_also_run_disabled_tests",
                                      "--gtest_filter=*ShowsAPageUntilKilled", "--gtest_brief=1", nullptr};

@@ -5,18 +5,18 @@
 
 #include "engine/media/web/Browser.h"
 
-/// Stands beneath every WebPage while it lives, in place of a real browser. It writes down what the pages are
-/// asked for, and a test sets what they answer:
+/// Replaces the real browser of all WebPages as long as it exists. Records what the pages request, and a test
+/// sets how the browser responds:
 ///
 ///     FakeBrowser browser;
 ///     panel->LoadUrl("https://town/shop");
 ///     EXPECT_EQ(browser.Calls(), (std::vector<std::string>{"load https://town/shop"}));
-///     page->message.Raise("close");    // a page's events are the component's own members
+///     page->message.Raise("close");    // tests raise a page's events themselves
 ///
-/// `initialised` comes with the first step; web::Start has to run for it.
+/// A page raises its event `initialised` in its first frame, but only after web::Start().
 class FakeBrowser : public engine::Browser {
 public:
-    /// What a page answers, in the order in which they came. Stays when the page is gone.
+    /// State of a page in the browser. Tests can change it, and read it even after the page has been closed.
     struct Page {
         engine::WebPage* component = nullptr;
         std::string address;
@@ -28,13 +28,14 @@ public:
     FakeBrowser(const FakeBrowser&) = delete;
     FakeBrowser& operator=(const FakeBrowser&) = delete;
 
-    /// "load ADDRESS", "reload", "stop", "back", "type TEXT", "key CODE", "press X Y", "release X Y",
-    /// "wheel Y", "cookie STORE ADDRESS TEXT", "clear STORE", "closed"; since the last call.
+    /// Returns what pages have requested since the last call: "load ADDRESS", "reload", "stop", "back", "type
+    /// TEXT", "key CODE", "press X Y", "release X Y", "wheel Y", "cookie STORE ADDRESS TEXT", "clear STORE"
+    /// and "closed".
     std::vector<std::string> Calls() { return std::exchange(*m_calls, {}); }
     const std::shared_ptr<Page>& PageAt(size_t index) const { return m_pages.at(index); }
     size_t PageCount() const { return m_pages.size(); }
 
-    /// What GetCookies answers.
+    /// The result of GetCookies().
     std::vector<engine::WebCookie> cookies;
 
     std::unique_ptr<engine::BrowserPage> Open(engine::WebPage& page, const engine::PageSize&) override {
@@ -73,8 +74,8 @@ private:
         std::string Address() const override { return m_page->address; }
         void Resize(const engine::PageSize&) override {}
         void Show(bool shown) override { m_page->shown = shown; }
-        bool TakePicture(engine::Asset<engine::Texture>&) override { return false; }
-        void Point(const engine::PagePointer& pointer) override {
+        bool UpdateTexture(engine::Asset<engine::Texture>&) override { return false; }
+        void SendPointer(const engine::PagePointer& pointer) override {
             using Kind = engine::PagePointer::Kind;
             const auto text = [](float value) { return std::to_string(static_cast<int>(value)); };
             const std::string place = " " + text(pointer.place.x) + " " + text(pointer.place.y);
@@ -82,11 +83,11 @@ private:
             if (pointer.kind == Kind::Up) m_calls->push_back("release" + place);
             if (pointer.kind == Kind::Wheel) m_calls->push_back("wheel " + text(pointer.wheel.y));
         }
-        void Press(const engine::ui::KeyEvent& key) override {
+        void SendKey(const engine::ui::KeyEvent& key) override {
             m_calls->push_back("key " + std::to_string(static_cast<int>(key.code)));
         }
-        void Type(const std::string& text) override { m_calls->push_back("type " + text); }
-        bool Editing() const override { return m_page->editing; }
+        void SendText(const std::string& text) override { m_calls->push_back("type " + text); }
+        bool IsEditing() const override { return m_page->editing; }
 
     private:
         std::shared_ptr<Page> m_page;

@@ -33,45 +33,45 @@ protected:
 
 TEST_F(WebPageTest, OpensItsFirstAddressUnlessAnotherIsAskedFor) {
     page->initialAddress = "https://town/first";
-    app->Step();
+    app->RunFrame();
     EXPECT_TRUE(page->Initialised());
     EXPECT_EQ(browser.Calls(), (Lines{"load https://town/first"}));
 
     WebPage* other = Add<ui::RawImage>("Other", {0, 0, 10, 10})->Owner().AddComponent<WebPage>();
     other->initialAddress = "https://town/first";
     other->initialised += [&] { other->Load("https://town/second"); };
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(browser.Calls(), (Lines{"load https://town/second"}));
 
     other->Owner().Destroy();
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(browser.Calls(), (Lines{"closed"}));
 }
 
 TEST_F(WebPageTest, PointersArriveInThePagesPixelsFromTheUpperLeft) {
-    app->Step();
+    app->RunFrame();
     Click({75, 140});
     input.Wheel({0, -1});
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(browser.Calls(), (Lines{"press 50 20", "release 50 20", "wheel -1"}));
 }
 
 TEST_F(WebPageTest, TakesKeysOnlyWhileItsTextIsWritten) {
-    app->Step();
+    app->RunFrame();
     Click({75, 140});
     browser.Calls();
     input.Type("w");
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(ui::EventSystem::IsTyping());
     EXPECT_EQ(browser.Calls(), Lines());
 
     browser.PageAt(0)->editing = true;
-    app->Step();
+    app->RunFrame();
     EXPECT_TRUE(ui::EventSystem::IsTyping());
     input.Type("你好");
-    input.Key(ui::KeyCode::Backspace);
+    input.TypeKey(ui::KeyCode::Backspace);
     input.Type("!");
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(browser.Calls(), (Lines{"type 你好", "key 8", "type !"}));
 
     Click({300, 10});
@@ -83,24 +83,24 @@ TEST_F(WebPageTest, APageInFrontTakesAllKeysThatNobodyElseIsWrittenWith) {
     shop->takesKeys = true;
     ui::Button* button = Add<ui::Button>("Reload", {200, 0, 50, 50});
     ui::InputField* field = Add<ui::InputField>("Field", {300, 0, 50, 50});
-    app->Step();
+    app->RunFrame();
     const auto hears = [&] {
         browser.Calls();
         input.Type("w");
-        app->Step();
+        app->RunFrame();
         return browser.Calls() == Lines{"type w"};
     };
     EXPECT_TRUE(hears());
     button->Select();
-    app->Step();
+    app->RunFrame();
     EXPECT_TRUE(hears());
     field->Select();
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(hears());
     Click({75, 140});
     EXPECT_TRUE(hears());
     shop->Owner().Destroy();
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(ui::EventSystem::IsTyping());
 }
 

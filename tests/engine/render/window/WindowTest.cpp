@@ -19,13 +19,13 @@
 #include "engine/render/Renderer.h"
 #include "engine/scene/Application.h"
 
-// A window as a user sees it. A program of its own, since a process has one window at most.
+// Tests the window as a user sees it. This is a program of its own, because a process has one window at most.
 
 using namespace engine;
 
 namespace {
 
-/// A display of X without a screen.
+/// Starts an X server whose screen exists only in memory.
 class Display {
 public:
     Display() {
@@ -53,7 +53,8 @@ private:
     pid_t m_server = 0;
 };
 
-/// The colour at a place of the window, counted from the upper left: six digits, red first.
+/// Returns the colour of a pixel on the screen as six hexadecimal digits, red first. The position is counted
+/// from the window's upper left corner.
 std::string Seen(int x, int y) {
     int left = 0, top = 0;
     SDL_GetWindowPosition(render::Window(), &left, &top);
@@ -72,7 +73,7 @@ std::string Seen(int x, int y) {
     return text;
 }
 
-/// Another program asks for what was copied, and is gone before the answer.
+/// Acts as a program that requests the clipboard's text, but ends before it arrives.
 void AskAndLeave() {
     xcb_connection_t* const display = xcb_connect(nullptr, nullptr);
     const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(display)).data->root;
@@ -94,7 +95,7 @@ Asset<Texture> Plain(Colour colour) {
     return texture;
 }
 
-/// Many things, one behind the other, fill the lower half of the view.
+/// Fills the lower half of the view with many objects, one behind the other. Returns their textures.
 std::vector<Asset<Texture>> PutThings(Colour colour) {
     const auto mesh = Asset<Mesh>::Make("Lower half");
     mesh->SetVertices(std::vector<Vector3>{{-2, -2, 0}, {-2, 0, 0}, {2, 0, 0}, {2, -2, 0}});
@@ -119,7 +120,7 @@ std::vector<Asset<Texture>> PutThings(Colour colour) {
 TEST(Window, ShowsWhatIsDrawnForAsLongAsItsDisplayIsThere) {
     Display display;
     setenv("LP_NUM_THREADS", "2", 1);
-    // Whoever reads memory that another thread has freed finds nonsense at once.
+    // Overwrite memory when it's freed. So a thread that still reads it gets wrong data at once.
     mallopt(M_PERTURB, 0x5a);
     Settings::Get().headless = false;
     Settings::Get().width = 320;
@@ -138,22 +139,22 @@ TEST(Window, ShowsWhatIsDrawnForAsLongAsItsDisplayIsThere) {
     render::SetOverlay([&front] { DrawTexture(front, nullptr); });
     for (size_t frame = 0; app.clock.RealTime() < 6; ++frame) {
         for (size_t i = frame % 100; i < textures.size(); i += 100) textures[i]->SetPixel(0, 0, {0, 1, 0, 1});
-        app.Step();
+        app.RunFrame();
     }
-    EXPECT_TRUE(app.StepUntil([] { return Seen(20, 20) == "ff0000"; }, 1000));
+    EXPECT_TRUE(app.RunUntil([] { return Seen(20, 20) == "ff0000"; }, 1000));
     EXPECT_EQ(Seen(160, 150), "00ff00");
     EXPECT_EQ(Seen(310, 10), "0000ff");
     SDL_SetWindowSize(render::Window(), 200, 120);
-    EXPECT_TRUE(app.StepUntil([] { return Seen(190, 10) == "0000ff"; }, 1000));
+    EXPECT_TRUE(app.RunUntil([] { return Seen(190, 10) == "0000ff"; }, 1000));
 
     SDL_SetClipboardText("tea");
     AskAndLeave();
-    for (int i = 0; i < 10; ++i) app.Step();
-    EXPECT_TRUE(app.Playing());
+    for (int i = 0; i < 10; ++i) app.RunFrame();
+    EXPECT_TRUE(app.IsRunning());
 
     display.End();
-    for (int i = 0; i < 10 && app.Playing(); ++i) app.Step();
-    EXPECT_FALSE(app.Playing());
+    for (int i = 0; i < 10 && app.IsRunning(); ++i) app.RunFrame();
+    EXPECT_FALSE(app.IsRunning());
     render::SetOverlay(nullptr);
     render::Stop();
 }

@@ -1,3 +1,3 @@
-// What people are drawn with.
+// The shader for people in the standard render pipeline.
 @include Standard.shader
 @shader Ostrel/MatCapStandard

@@ -1,3 +1,3 @@
-// The same for the scriptable pipeline.
+// The shader for people in the scriptable render pipeline.
 @include Standard.shader
 @shader Ostrel/MatCapUrp

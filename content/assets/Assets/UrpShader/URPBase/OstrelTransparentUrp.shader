@@ -1,5 +1,6 @@
-// What is in the camera's way gets this one, and fades. One sees through a single layer of it, or a tree would show all
-// its leaves at once, and hair its locks.
+// For objects that fade because they're between the camera and the player. The pass "Depth" lets only the
+// nearest layer of an object be visible. Otherwise, all leaves of a tree and all locks of hair would show
+// through each other.
 @include Transparent.glsl
 @shader Ostrel/TransparentUrp
 @state write=on source=5 destination=10

@@ -30,7 +30,7 @@ TEST_F(Editing, KeysChangeTextAndSelection) {
         {"x[y|z", {Shortcut(KeyCode::V)}, "xabc|z"},
         {"x[y|z", {Shortcut(KeyCode::C)}, "x[y|z", "y"},
         {"x|yz[", {Shortcut(KeyCode::X)}, "x|", "yz"},
-        // Without a selection the copy buffer keeps what it has.
+        // Without a selection, copying and cutting leave the clipboard as it is.
         {"xy|z", {Shortcut(KeyCode::C), Shortcut(KeyCode::X)}, "xy|z"},
         {"xy|z", {Shortcut(KeyCode::A)}, "[xyz|"},
         {"xy|z", {{KeyCode::A, U'a', ShortcutKey | AltKey}}, "xya|z"},
@@ -46,17 +46,17 @@ TEST_F(Editing, KeysChangeTextAndSelection) {
     for (VrInputField* field : {line, lines}) {
         field->ActivateInputField();
         for (const Case& one : cases) {
-            CopyBuffer::Set("abc");
+            Clipboard::Set("abc");
             SetState(*field, one.before);
             for (const KeyEvent& key : one.keys) field->ProcessEvent(key);
             EXPECT_EQ(State(*field), one.after) << one.before;
-            EXPECT_EQ(CopyBuffer::Get(), one.copied) << one.before;
+            EXPECT_EQ(Clipboard::Get(), one.copied) << one.before;
         }
     }
 }
 
 TEST_F(Editing, OnlyLongFieldsTakeLineBreaks) {
-    CopyBuffer::Set("1\n2\t3");
+    Clipboard::Set("1\n2\t3");
     for (VrInputField* field : {line, lines}) {
         field->ActivateInputField();
         SetState(*field, "a[b|c");

@@ -6,7 +6,7 @@
 #include "content/catalog/Parts.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
-#include "engine/ui/CopyBuffer.h"
+#include "engine/ui/Clipboard.h"
 #include "tests/engine/ui/UiStage.h"
 
 namespace Telvo::VR::IME {
@@ -14,15 +14,15 @@ namespace Telvo::VR::IME {
 using namespace engine;
 using namespace engine::ui;
 
-/// The shipped text fields on a canvas. Characters are 10 wide and 20 high; the texts have room for 9 of them
-/// in one line, or for 3 lines of 10. Their lower left corners are at (30, 8) and (30, 120).
+/// Fixture with the shipped text fields on a canvas. Characters are 10 wide and 20 high. `line` has room for
+/// 9 of them, `lines` for 3 lines of 10. The lower left corners of their texts are at (30, 8) and (30, 120).
 class FieldStage : public UiStage {
 protected:
     FieldStage() {
         RegisterEditingTypes();
         line = Build("HeadsetField", "[160,40]", "[0,0,0]");
         lines = Build("HeadsetLongField", "[160,100]", "[0,100,0]");
-        app->Step();
+        app->RunFrame();
     }
 
     VrInputField* Build(const std::string& part, const std::string& size, const std::string& position,
@@ -38,7 +38,7 @@ protected:
                 {"anchorMin":[0,0],"anchorMax":[0,0],"pivot":[0,0]}}]}]})")),
                              "test");
         VrInputField* field = Instantiate(built.Root(), canvas)->Child(0).GetComponent<VrInputField>();
-        LabelOf(*field).SetFamily(&FontFamily::Fixed());
+        LabelOf(*field).SetFamily(&FontFamily::BoxGlyphs());
         LabelOf(*field).SetFontSize(20);
         return field;
     }
@@ -50,7 +50,7 @@ protected:
         return *field.Owner().GetComponentBelow<DefaultCaret>();
     }
 
-    /// The text with "|" at the caret, and "[" at the other end of a selection.
+    /// Returns the text with "|" at the caret, and "[" at the other end of the selection if there is one.
     static std::string State(const VrInputField& field) {
         std::u32string text = ToCodePoints(field.TextValue());
         const int caret = CaretOf(field).GetIndex(), anchor = CaretOf(field).GetSelectionIndex();
@@ -74,7 +74,8 @@ protected:
         field.ProcessEvent({key, 0, modifiers});
     }
 
-    /// What caret and selection cover, on the text's own rectangle.
+    /// Returns the rectangles that the caret or the selection covers, in the coordinates of the text's
+    /// rectangle.
     static std::vector<Rectangle> Covered(const VrInputField& field) {
         const auto& vertices = CaretOf(field).GetComponent<CanvasRenderer>()->Mesh().vertices;
         std::vector<Rectangle> covered;

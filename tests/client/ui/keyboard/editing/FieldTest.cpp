@@ -11,7 +11,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Writes down what fields ask of the keyboard.
+/// Fake keyboard. Remembers whether it's shown, and for which field.
 class TestKeyboard : public Component, public IKeyboard {
 public:
     bool IsActive() const override { return shown; }
@@ -44,7 +44,8 @@ protected:
     }
     ~Fields() override { AbstractInputField::Keyboard = nullptr; }
 
-    /// Whether the caret stands where the whole text, laid out at once, has it, and no line is cut.
+    /// Expects that no line is cut off, and that the caret is visible and at the same place as in a layout of
+    /// the whole text.
     void ExpectCaretInSight(const std::string& after) {
         Label& label = LabelOf(*lines);
         TextLayout whole;
@@ -53,7 +54,8 @@ protected:
         const auto& place = whole.Characters()[static_cast<size_t>(caret)];
         const TextLayout& shown = label.ShownLayout();
         ASSERT_LE(shown.Lines().size(), 3u) << after;
-        // The window begins with one of the lines; find the caret's from there.
+        // The visible part begins with one of the whole text's lines. Find that line, and compare the caret's
+        // place relative to it.
         for (size_t first = 0; first < whole.Lines().size(); ++first) {
             const auto start = static_cast<size_t>(whole.Lines()[first].start);
             if (whole.Text().compare(start, shown.Text().size(), shown.Text()) != 0) continue;
@@ -84,9 +86,10 @@ TEST_F(Fields, APressBringsTheKeyboard) {
     EXPECT_TRUE(line->IsInteractive());
     EXPECT_TRUE(keyboard->shown);
     EXPECT_EQ(keyboard->GetInputField(), line);
-    // Keys of the device aren't for it, but they aren't for walking either.
+    // Keys of the device's own keyboard have no effect on the field, but they don't make the player walk
+    // either.
     input.Type("wasd");
-    app->Step();
+    app->RunFrame();
     Type(*line, "<b>你好");
     EXPECT_EQ(Shown(*line), "<b>你好");
     EXPECT_FALSE(line->Owner().Find("Area/Hint")->Active());
@@ -121,20 +124,21 @@ TEST_F(Fields, OneLineShowsThePartAroundTheCaret) {
     EXPECT_EQ(Shown(*line), "cdefghijk");
     Press(*line, KeyCode::Home);
     EXPECT_EQ(Shown(*line), "abcdefghi");
-    // Marks without a width make the window longer than what is typed next.
+    // Because of zero-width characters, the visible part has more characters than the text that is pasted
+    // next. The field must still show the end of the pasted text.
     SetState(*line, "|\u200B\u200B\u200B\u200Babcdefghijkl");
-    CopyBuffer::Set("1234567890");
+    Clipboard::Set("1234567890");
     Press(*line, KeyCode::V, ShortcutKey);
     EXPECT_EQ(Shown(*line), "234567890");
 
     RectangleTransform& place = *RectangleTransform::Of(line->Owner());
     place.SetWidth(60);
-    app->Step();
+    app->RunFrame();
     line->UpdateText();
     EXPECT_EQ(Shown(*line), "");
-    // It shows the text as soon as there is room.
+    // The text appears as soon as there's room for it.
     place.SetWidth(110);
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(Shown(*line), "7890");
 }
 
@@ -164,17 +168,17 @@ TEST_F(Fields, ManyLinesFollowTheCaret) {
 TEST_F(Fields, ASelectionCoversItsCharacters) {
     line->ActivateInputField();
     SetState(*line, "ab[cd|ef");
-    app->Step();
+    app->RunFrame();
     EXPECT_THAT(Covered(*line), ElementsAre(Rectangle{-30, -10, 20, 20}));
 
     lines->ActivateInputField();
     SetState(*lines, "a[b\n一二三四五六七八九十cd|e");
-    app->Step();
+    app->RunFrame();
     const Rectangle three[] = {{-40, 10, 10, 20}, {-50, -10, 100, 20}, {-50, -30, 20, 20}};
     EXPECT_THAT(Covered(*lines), testing::ElementsAreArray(three));
-    // The same with two lines above the window: what lies there isn't drawn.
+    // Now the selection begins two lines above the visible part. Only the visible lines are drawn.
     SetState(*lines, "1[\n2\n3\n4\n5|6");
-    app->Step();
+    app->RunFrame();
     const Rectangle rest[] = {{-50, 10, 10, 20}, {-50, -10, 10, 20}, {-50, -30, 10, 20}};
     EXPECT_THAT(Covered(*lines), testing::ElementsAreArray(rest));
 }
@@ -182,14 +186,14 @@ TEST_F(Fields, ASelectionCoversItsCharacters) {
 TEST_F(Fields, TheCaretBlinksByTime) {
     for (const int rate : {20, 60, 144}) {
         line->DeactivateInputField();
-        app->Step();
+        app->RunFrame();
         EXPECT_TRUE(Covered(*line).empty());
         line->ActivateInputField();
         std::vector<double> changes;
         bool seen = false;
         for (int frame = 0; frame < 3 * rate; ++frame) {
-            line->ActivateInputField();  // again makes it no faster
-            app->Step(1.0 / rate);
+            line->ActivateInputField();  // a second call must not make the caret blink faster
+            app->RunFrame(1.0 / rate);
             if (Covered(*line).empty() == seen) changes.push_back((frame + 1.0) / rate);
             seen = !Covered(*line).empty();
         }
@@ -197,41 +201,41 @@ TEST_F(Fields, TheCaretBlinksByTime) {
         ASSERT_EQ(changes.size(), 4u) << rate;
         for (int i = 0; i < 4; ++i) EXPECT_NEAR(changes[static_cast<size_t>(i)], half * (i + 1), 1.5 / rate);
     }
-    // A selection stays.
+    // A selection doesn't blink.
     line->SetTextValue("ab");
     for (int frame = 0; frame < 120; ++frame) {
-        app->Step();
+        app->RunFrame();
         ASSERT_FALSE(Covered(*line).empty()) << frame;
     }
     line->SetTextValue("");
     line->DeactivateInputField();
-    app->Step();
+    app->RunFrame();
     EXPECT_TRUE(Covered(*line).empty());
 }
 
 TEST_F(Fields, PointersPlaceTheCaretAndSelect) {
     line->ActivateInputField();
-    Type(*line, "abcdefghijkl");  // "defghijkl" is seen
+    Type(*line, "abcdefghijkl");  // "defghijkl" is visible
     Click({30 + 24, 38});         // above the letters
     EXPECT_EQ(State(*line), "abcde|fghijkl");
     Drag({30 + 12, 20}, {30 + 38, 20});
     EXPECT_EQ(State(*line), "abcd[efg|hijkl");
-    // Past the edge it goes on by one character for each event.
+    // While the pointer is beyond the field's edge, the selection grows by one character with each event.
     input.MoveMouse({42, 20});
-    app->Step();
-    input.Press();
-    app->Step();
+    app->RunFrame();
+    input.PressButton();
+    app->RunFrame();
     for (float x = 20; x > 15; --x) {
         input.MoveMouse({x, 20});
-        app->Step();
+        app->RunFrame();
     }
-    input.Release();
-    app->Step();
+    input.ReleaseButton();
+    app->RunFrame();
     EXPECT_EQ(State(*line), "|abcd[efghijkl");
     EXPECT_EQ(Shown(*line), "abcdefghi");
 
     lines->ActivateInputField();
-    Type(*lines, "1\n2\n345\n6\n7890");  // the last three lines are seen
+    Type(*lines, "1\n2\n345\n6\n7890");  // the last three lines are visible
     Click({30 + 12, 120 + 50});
     EXPECT_EQ(State(*lines), "1\n2\n3|45\n6\n7890");
     Click({30 + 80, 120 + 30});
@@ -244,7 +248,7 @@ TEST_F(Fields, ACopyHasACaretOfItsOwn) {
     line->ActivateInputField();
     Type(*line, "abc");
     SceneObject* copy = Instantiate(line->Owner(), canvas);
-    app->Step();
+    app->RunFrame();
     const auto field = copy->GetComponent<VrInputField>();
     EXPECT_EQ(copy->GetComponentsBelow<DefaultCaret>(true).size(), 1u);
     field->ActivateInputField();
@@ -254,7 +258,7 @@ TEST_F(Fields, ACopyHasACaretOfItsOwn) {
     // The keyboard forgets a field that is gone.
     copy->Destroy();
     EXPECT_EQ(keyboard->GetInputField(), nullptr);
-    app->Step();
+    app->RunFrame();
 }
 
 TEST_F(Fields, AButtonClearsTheText) {
@@ -266,14 +270,14 @@ TEST_F(Fields, AButtonClearsTheText) {
                          "test");
     const auto field = Instantiate(built.Root(), canvas)->GetComponent<VrInputFieldCustom>();
     SceneObject& clear = *field->Owner().Find("Clear");
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(clear.Active());
     field->ActivateInputField();
     Type(*field, "abc");
-    app->Step();
+    app->RunFrame();
     EXPECT_TRUE(clear.Active());
     clear.GetComponent<Button>()->Press();
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(field->TextValue(), "");
     EXPECT_FALSE(clear.Active());
 }
@@ -285,7 +289,7 @@ TEST_F(Fields, TheKeyboardWritesIntoAWebPageWhoseTextWasPressed) {
     object.AddComponent<WebPage>();
     const auto field = object.AddComponent<WebPageField>();
     browser.PageAt(0)->editing = true;
-    app->Step();
+    app->RunFrame();
     EXPECT_FALSE(keyboard->shown);
 
     Click({250, 120});
@@ -298,7 +302,7 @@ TEST_F(Fields, TheKeyboardWritesIntoAWebPageWhoseTextWasPressed) {
     keyboard->ProcessKeyDown(KeyCode::None, U'\n', NoModifier);
     EXPECT_THAT(browser.Calls(), ElementsAre("key 13"));
     object.Destroy();
-    app->Step();
+    app->RunFrame();
 }
 
 }  // namespace Telvo::VR::IME

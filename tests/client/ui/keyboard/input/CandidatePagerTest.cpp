@@ -10,7 +10,8 @@ namespace {
 using engine::RectangleTransform;
 using engine::SceneObject;
 
-/// Lines of 350 units, cells of at least 100. A page is 400 wide.
+/// Fixture for the pager that shows the words that the input method suggests. A page is 400 wide, a line of
+/// words 350, and the cell of a word at least 100.
 class CandidatePagerTest : public InputTest {
 protected:
     CandidatePagerTest() {
@@ -44,17 +45,17 @@ protected:
         canvas = engine::Scenes::Get().Find("Canvas");
         strip = canvas->Find("Strip");
         pager = strip->GetComponent<CandidatePager>();
-        Play({});
+        UseFakeEngine({});
         Start();
-        app->Step();
+        app->RunFrame();
     }
 
     void Show(const Lines& words) {
-        Play(words);
+        UseFakeEngine(words);
         InputMethod::HandleInput("ni");
         pager->UpdateWords();
     }
-    /// Each line's words, joined.
+    /// Returns a text for each line: its words, each with a space after it.
     Lines Words() const {
         Lines lines;
         const SceneObject& content = *strip->Find("Lines");
@@ -72,7 +73,7 @@ protected:
     float Scrolled() const { return RectangleTransform::Of(*strip->Find("Lines"))->AnchoredPosition().x; }
     void Run(double seconds) {
         const double end = app->clock.Time() + seconds;
-        while (app->clock.Time() < end) app->Step();
+        while (app->clock.Time() < end) app->RunFrame();
     }
 
     engine::Ref<SceneObject> canvas, strip;
@@ -85,7 +86,7 @@ TEST_F(CandidatePagerTest, PacksWordsIntoLines) {
     };
     for (const Case& c :
          {Case{{"aa", "bb", "cccc", "dd", "ee", "ff", "gg", "hh"}, {"aa bb dd ", "cccc ee ", "ff gg hh "}},
-          // Seven letters and more take a line.
+          // A word with seven letters or more fills a line.
           {{"a", "sevenss", "b", std::string(30, 'x')}, {"a b ", "sevenss ", std::string(30, 'x') + " "}},
           {{}, {}}}) {
         Show(c.words);
@@ -97,7 +98,8 @@ TEST_F(CandidatePagerTest, PacksWordsIntoLines) {
 }
 
 TEST_F(CandidatePagerTest, EveryWordCanBeReached) {
-    // The last words wait for room when the input method has no more.
+    // Words that don't fit into a line wait for a later one. They must appear even if the input method has no
+    // more words.
     for (const Lines& words :
          {Numbered(9), Numbered(10), Numbered(18), Numbered(27), Numbered(200),
           Lines{"a", "b", "long", "c", "long", "d", "e", "f", "long", "g", "long", "long"}}) {
@@ -162,7 +164,7 @@ TEST_F(CandidatePagerTest, AClickTellsWhichWordAlsoAfterHiddenRefills) {
     EXPECT_EQ(chosen, "d");
     EXPECT_EQ(Words(), Lines{"next "});
     strip->Destroy();
-    app->Step();
+    app->RunFrame();
     EXPECT_EQ(log, Lines{});
 }
 

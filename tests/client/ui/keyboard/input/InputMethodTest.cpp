@@ -13,7 +13,8 @@ class InputMethodTest : public InputTest {
 protected:
     const std::string shipped = BUILD_FOLDER "/content/config/Dict_Telvo";
 
-    /// The shipped dictionary in a place of its own.
+    /// Copies the shipped dictionary to the test's folder, and makes the client use that copy. Returns its
+    /// path.
     std::string OwnDictionary() {
         std::filesystem::create_directories(root + "/content/config");
         std::filesystem::copy(shipped, root + "/content/config/Dict_Telvo");
@@ -41,7 +42,7 @@ TEST_F(InputMethodTest, FindsWordsForLettersAndThenWordsThatFollow) {
     EXPECT_EQ(follower->MatchLength, 0);
     EXPECT_TRUE(InputMethod::HandleSelection("", 0, 0)) << "and so on";
 
-    // A whole sentence, letter by letter and back, then others.
+    // Type a whole sentence letter by letter, then only its beginning, and then other words.
     const std::string sentence = "womenqubeijing";
     for (size_t i = 1; i <= sentence.size(); ++i) InputMethod::HandleInput(sentence.substr(0, i));
     EXPECT_EQ(InputMethod::GetCandidate()->Word, "我们去北京");
@@ -60,7 +61,7 @@ TEST_F(InputMethodTest, PagesHold48) {
         int count, listed;
         size_t handedOut, withWord;
     };
-    Play({});
+    UseFakeEngine({});
     ASSERT_TRUE(Start());
     for (const Case& c : {Case{0, 0, 0, 0},
                           {48, 48, 48, 48},
@@ -68,7 +69,7 @@ TEST_F(InputMethodTest, PagesHold48) {
                           {96, 96, 96, 96},
                           {100, 100, 100, 100},
                           {5, 3, 5, 3}}) {
-        Play(Numbered(c.listed), c.count);
+        UseFakeEngine(Numbered(c.listed), c.count);
         EXPECT_TRUE(InputMethod::HandleInput("ni"));
         EXPECT_THAT(s_commands, ElementsAre("clear", "py26", "ni", "more"));
         const auto all = Rest();
@@ -82,7 +83,7 @@ TEST_F(InputMethodTest, PagesHold48) {
         EXPECT_EQ(withWord, c.withWord);
     }
 
-    Play(Numbered(150));
+    UseFakeEngine(Numbered(150));
     InputMethod::HandleInput("ni");
     Rest();
     EXPECT_TRUE(InputMethod::HandleSelection("", 2, 5));
@@ -91,7 +92,7 @@ TEST_F(InputMethodTest, PagesHold48) {
 }
 
 TEST_F(InputMethodTest, SurvivesWhatTheEngineMaySay) {
-    Play({});
+    UseFakeEngine({});
     ASSERT_TRUE(Start());
     for (const char* result : {"", "secret", "[\"secret\"]", "{\"cands\":null,\"cand_count\":null}",
                                "{\"cands\":\"secret\",\"cand_count\":\"-3\"}", "{\"cand_count\":{}}"}) {
@@ -115,10 +116,10 @@ TEST_F(InputMethodTest, NothingTypedStandsInTheLog) {
     std::string everything;
     engine::Logger::Shared().SetSink(
         [&](engine::Severity, std::string_view line) { everything += std::string(line) + "\n"; });
-    Play({"password"});
+    UseFakeEngine({"password"});
     host = engine::SceneObject::Create("Input");
     host->AddComponent<InputMethod>();
-    app->StepUntil([] { return InputMethod::IsReady(); });
+    app->RunUntil([] { return InputMethod::IsReady(); });
     InputMethod::HandleInput("mima");
     InputMethod::HandleSelection("", 0, 0);
     s_result = "password";
@@ -132,13 +133,14 @@ TEST_F(InputMethodTest, NeedsAWholeDictionary) {
     const std::string own = OwnDictionary();
     ASSERT_TRUE(Start());
     End();
-    // A shipped file that can't be read leaves the copy of the earlier start as it is.
+    // If a shipped file can't be read, the copy from an earlier start stays in use.
     std::filesystem::remove(own + "/en5.bin");
     EXPECT_TRUE(Start());
     EXPECT_EQ(log.size(), 1u);
     End();
 
-    // Without a copy it is a failure, and so is a damaged one.
+    // Without the dictionary's copy from an earlier start, the engine can't start, because the shipped file
+    // "en5.bin" is missing.
     engine::Settings::Get().data = root + "/other";
     EXPECT_FALSE(Start());
     EXPECT_THAT(log, testing::Contains("input method engine initialization fail."));
@@ -147,12 +149,13 @@ TEST_F(InputMethodTest, NeedsAWholeDictionary) {
     EXPECT_EQ(InputMethod::GetCandidate(), CandidateInfo::NONE);
     EXPECT_THAT(log, testing::Each("InputMethod has not been initialized successfully."));
     log.clear();
+    // The engine can't start with a damaged file either.
     engine::files::Write(own + "/en5.bin", "dictionary");
     EXPECT_FALSE(Start());
 }
 
 TEST_F(InputMethodTest, OneServesAll) {
-    Play({"a"});
+    UseFakeEngine({"a"});
     ASSERT_TRUE(Start());
     const auto first = host;
     host = engine::SceneObject::Create("Second");

@@ -11,7 +11,7 @@ namespace Telvo::VR::IME {
 
 using Lines = std::vector<std::string>;
 
-/// An application with the shipped dictionary, and an input method once Start() was called.
+/// Fixture with the shipped dictionary. Start() creates an input method.
 class InputTest : public engine::test::OwnFolders {
 protected:
     InputTest() {
@@ -34,19 +34,20 @@ protected:
         Library::get_result = nullptr;
     }
 
-    /// True when the engine has started.
+    /// Creates the input method. Returns whether its engine has started.
     bool Start() {
         host = engine::SceneObject::Create("Input");
         host->AddComponent<InputMethod>();
-        app->StepUntil([this] {
+        app->RunUntil([this] {
             return InputMethod::IsReady() ||
                    std::ranges::count(log, "input method engine initialization fail.") > 0;
         });
         return InputMethod::IsReady();
     }
 
-    /// From here on the engine finds these words for everything, and says that there are `count`.
-    void Play(const Lines& words, int count) {
+    /// Replaces the input method's engine with a fake one. For every input, it finds these words, and reports
+    /// `count` as their number.
+    void UseFakeEngine(const Lines& words, int count) {
         engine::JsonData list = engine::JsonData::Array(), result;
         for (const std::string& word : words) list.Add(word);
         result["codes"] = "ni";
@@ -64,14 +65,14 @@ protected:
         Library::cmd_click_cand_by_str = [](const char* word) { s_commands.push_back(word); };
         Library::get_result = [] { return s_result.c_str(); };
     }
-    void Play(const Lines& words) { Play(words, static_cast<int>(words.size())); }
+    void UseFakeEngine(const Lines& words) { UseFakeEngine(words, static_cast<int>(words.size())); }
 
     static Lines Numbered(int count) {
         Lines words;
         for (int i = 0; i < count; ++i) words.push_back("w" + std::to_string(i));
         return words;
     }
-    /// All that are left, at most 1000.
+    /// Returns the remaining candidates, but at most 1000.
     static std::vector<std::shared_ptr<const CandidateInfo>> Rest() {
         std::vector<std::shared_ptr<const CandidateInfo>> all;
         while (all.size() < 1000) {

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <concepts>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/JsonData.h"
+#include "engine/base/Text.h"
+#include "engine/base/Vector.h"
+
+// Functions that read required values from a table. They throw a JsonError if a value is missing or can't be
+// converted. Numbers may be written as text.
+
+namespace Telvo::Zuzi::QEL::Config {
+
+template <typename T>
+T ParseNumber(std::string_view text) {
+    const auto number = [text] {
+        if constexpr (std::floating_point<T>)
+            return engine::ParseFloat(text);
+        else
+            return engine::ParseInteger<T>(text);
+    }();
+    if (!number || engine::Trim(text).empty()) throw engine::JsonError("not a number: " + std::string(text));
+    return *number;
+}
+
+template <typename T>
+std::vector<T> ParseNumbers(std::string_view text, std::string_view separator) {
+    std::vector<T> numbers;
+    for (const std::string& piece : engine::Split(text, separator)) numbers.push_back(ParseNumber<T>(piece));
+    return numbers;
+}
+
+inline std::string TextAt(const engine::JsonData& row, std::string_view key) {
+    return row.At(key).ToString();
+}
+
+inline const std::vector<engine::JsonData>& ListAt(const engine::JsonData& row, std::string_view key) {
+    const engine::JsonData& list = row.At(key);
+    if (!list.IsArray()) throw engine::JsonError(std::string(key) + " isn't an array");
+    return list.Elements();
+}
+
+/// Reads a vector from an object like {"x": 1, "y": 2, "z": 3}.
+inline engine::Vector3 ReadVector(const engine::JsonData& place) {
+    return {ParseNumber<float>(TextAt(place, "x")), ParseNumber<float>(TextAt(place, "y")),
+            ParseNumber<float>(TextAt(place, "z"))};
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config

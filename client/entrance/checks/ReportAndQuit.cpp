@@ -1,0 +1,24 @@
+#include "client/entrance/checks/ReportAndQuit.h"
+
+#include "client/core/analytics/Report.h"
+#include "client/framework/App.h"
+#include "client/framework/device/DeviceInterface.h"
+
+namespace Telvo::Zuzi::QEL::MetaEntrance {
+
+namespace {
+
+engine::Task<> QuitAfterReport(std::function<void()> quit) {
+    co_await MetaCore::Report::WaitUntilSent();
+    if (quit) quit();
+    APPFramework::Native::DeviceInterface::Instance()->ExitApp();
+}
+
+}  // namespace
+
+void ReportAndQuit(const std::vector<std::string>& report, std::function<void()> quit) {
+    MetaCore::Report::ReportEnterWorld(report);
+    APPFramework::Utility::App::Instance()->StartTask(QuitAfterReport(std::move(quit)));
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaEntrance

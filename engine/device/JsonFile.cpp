@@ -1,0 +1,44 @@
+#include "engine/device/JsonFile.h"
+
+#include <unistd.h>
+
+#include <cstdio>
+
+#include "engine/base/Errors.h"
+#include "engine/base/Log.h"
+#include "engine/device/Files.h"
+
+namespace engine {
+
+JsonData ReadJsonFile(const std::string& path, const std::string& what) {
+    if (!files::Exists(path)) return JsonData::Object();
+    try {
+        JsonData values = JsonData::Parse(files::Read(path));
+        if (values.IsObject()) return values;
+    } catch (const JsonError&) {
+        // The file is damaged. It's renamed and logged below.
+    } catch (const FileError&) {
+        // If this user may not read the file, start a new one: the file may belong to root, after a start
+        // with sudo. Other errors may be temporary, so pass them on.
+        if (access(path.c_str(), R_OK) == 0) throw;
+    }
+    std::rename(path.c_str(), (path + ".damaged").c_str());
+    LogError(
+        "Can't read the file with the {0}. It was renamed to \"{1}.damaged\", and a new file will replace it",
+        what, path.substr(path.rfind('/') + 1));
+    return JsonData::Object();
+}
+
+JsonData ChangeJsonFile(const std::string& path, const std::string& what,
+                        const std::function<bool(JsonData& values)>& change) {
+    JsonData values;
+    const auto write = [&]() -> std::optional<std::string> {
+        values = ReadJsonFile(path, what);
+        if (!change(values)) return std::nullopt;
+        return values.Write();
+    };
+    files::Change(path, write, 0600);
+    return values;
+}
+
+}  // namespace engine

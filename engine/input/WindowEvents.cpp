@@ -1,0 +1,282 @@
+#include "engine/input/WindowEvents.h"
+
+#include <SDL2/SDL.h>
+
+#include <set>
+
+#include "engine/input/Input.h"
+#include "engine/input/InputMethod.h"
+#include "engine/render/Drawing.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/Clipboard.h"
+
+namespace engine {
+
+namespace {
+
+using ui::KeyCode;
+
+/// SDL's key codes and the KeyCode for each. Letters and digits aren't listed, because they have the same
+/// number in SDL and in KeyCode.
+constexpr std::pair<SDL_Keycode, KeyCode> OtherKeys[] = {{SDLK_KP_ENTER, KeyCode::KeypadEnter},
+                                                         {SDLK_UP, KeyCode::UpArrow},
+                                                         {SDLK_DOWN, KeyCode::DownArrow},
+                                                         {SDLK_RIGHT, KeyCode::RightArrow},
+                                                         {SDLK_LEFT, KeyCode::LeftArrow},
+                                                         {SDLK_HOME, KeyCode::Home},
+                                                         {SDLK_END, KeyCode::End},
+                                                         {SDLK_F1, KeyCode::F1},
+                                                         {SDLK_CAPSLOCK, KeyCode::CapsLock}};
+
+struct PadButton {
+    SDL_GameControllerButton button;
+    const char* name;
+};
+constexpr PadButton PadButtons[] = {{SDL_CONTROLLER_BUTTON_LEFTSHOULDER, "GraspLeft"},
+                                    {SDL_CONTROLLER_BUTTON_RIGHTSHOULDER, "GraspRight"},
+                                    {SDL_CONTROLLER_BUTTON_BACK, "MenuLeft"},
+                                    {SDL_CONTROLLER_BUTTON_START, "MenuRight"},
+                                    {SDL_CONTROLLER_BUTTON_X, "SelectLeft"},
+                                    {SDL_CONTROLLER_BUTTON_A, "SelectRight"},
+                                    {SDL_CONTROLLER_BUTTON_LEFTSTICK, "ThumbstickPressedLeft"},
+                                    {SDL_CONTROLLER_BUTTON_RIGHTSTICK, "ThumbstickPressedRight"}};
+
+struct PadAxis {
+    SDL_GameControllerAxis axis;
+    const char* name;
+    float factor;  // -1 for vertical axes, because SDL's point down
+};
+constexpr PadAxis PadAxes[] = {{SDL_CONTROLLER_AXIS_LEFTX, "ThumbstickXLeft", 1},
+                               {SDL_CONTROLLER_AXIS_LEFTY, "ThumbstickYLeft", -1},
+                               {SDL_CONTROLLER_AXIS_RIGHTX, "ThumbstickXRight", 1},
+                               {SDL_CONTROLLER_AXIS_RIGHTY, "ThumbstickYRight", -1},
+                               // The right stick also acts as the right touchpad, for aiming and turning.
+                               {SDL_CONTROLLER_AXIS_RIGHTX, "TouchpadXRight", 1},
+                               {SDL_CONTROLLER_AXIS_RIGHTY, "TouchpadYRight", -1},
+                               {SDL_CONTROLLER_AXIS_TRIGGERLEFT, "SelectPressedValueLeft", 1},
+                               {SDL_CONTROLLER_AXIS_TRIGGERRIGHT, "SelectPressedValueRight", 1}};
+
+/// Returns the Latin letter that this key has on a US keyboard, if the current layout lacks that letter.
+/// Returns 0 otherwise. Walking and shortcuts need Latin letters, which Cyrillic, Greek, Arabic and Hebrew
+/// layouts don't have.
+int MissingLetter(const SDL_Keysym& key) {
+    const int letter = 'a' + key.scancode - SDL_SCANCODE_A;
+    return letter >= 'a' && letter <= 'z' && !SDL_GetScancodeFromKey(letter) ? letter : 0;
+}
+
+KeyCode CodeOf(const SDL_Keysym& key) {
+    for (const auto& [from, to] : OtherKeys) {
+        if (from == key.sym) return to;
+    }
+    if (const int letter = MissingLetter(key)) return static_cast<KeyCode>(letter);
+    return key.sym > 0 && key.sym < 128 ? static_cast<KeyCode>(key.sym) : KeyCode::None;
+}
+
+uint32_t Modifiers(uint16_t state) {
+    uint32_t modifiers = ui::NoModifier;
+    if (state & KMOD_SHIFT) modifiers |= ui::ShiftKey;
+    if (state & KMOD_CTRL) modifiers |= ui::ControlKey;
+    if (state & KMOD_ALT) modifiers |= ui::AltKey;
+    if (state & KMOD_GUI) modifiers |= ui::CommandKey;
+    if (state & KMOD_NUM) modifiers |= ui::NumericKey;
+    if (state & KMOD_CAPS) modifiers |= ui::CapsLockOn;
+    return modifiers;
+}
+
+/// Converts window coordinates, with the origin at the upper left, to pixels of the screen, with the origin
+/// at the lower left.
+Vector2 ToScreen(float x, float y) {
+    const Vector2 screen = render::ScreenSize();
+    int width = static_cast<int>(screen.x), height = static_cast<int>(screen.y);
+    SDL_GetWindowSize(render::Window(), &width, &height);
+    return {x * screen.x / static_cast<float>(width), screen.y - y * screen.y / static_cast<float>(height)};
+}
+
+int MouseButton(uint8_t button) { return button == SDL_BUTTON_LEFT ? 0 : button == SDL_BUTTON_RIGHT ? 1 : 2; }
+
+void OpenPads(Input& input) {
+    std::vector<std::string> names;
+    for (int i = 0; i < SDL_NumJoysticks(); ++i) {
+        if (!SDL_IsGameController(i)) continue;
+        SDL_GameControllerOpen(i);
+        const char* known = SDL_GameControllerNameForIndex(i);
+        const std::string name = known ? known : "Controller";
+        names.insert(names.end(), {name + " Left", name + " Right"});
+    }
+    input.SetControllers(std::move(names));
+}
+
+void HandleFingerEvent(const SDL_TouchFingerEvent& finger, ui::TouchPhase phase, Input& input) {
+    const Vector2 screen = render::ScreenSize();
+    input.Touch(static_cast<int>(finger.fingerId), phase, {finger.x * screen.x, (1 - finger.y) * screen.y});
+}
+
+void HandleWindowEvent(const SDL_WindowEvent& event, Application& application, Input& input) {
+    if (event.event == SDL_WINDOWEVENT_FOCUS_GAINED) application.SetFocus(true);
+    if (event.event == SDL_WINDOWEVENT_FOCUS_LOST) {
+        application.SetFocus(false);
+        // Release all buttons now, because another window may get the event when the user releases them.
+        for (const int button : {0, 1, 2}) {
+            if (input.ButtonHeld(button)) input.ReleaseButton(button);
+        }
+    }
+    if (event.event == SDL_WINDOWEVENT_MINIMIZED) application.SetPaused(true);
+    if (event.event == SDL_WINDOWEVENT_RESTORED) application.SetPaused(false);
+}
+
+/// Returns whether the event is a shortcut such as Ctrl+C, pressed on a keyboard layout without Latin
+/// letters. SDL then also reports the layout's own letter, as text in the next event, which must be ignored.
+/// On other layouts, text after a shortcut may come from an input method, so it must be kept.
+bool IsShortcut(const SDL_Event& event) {
+    return event.type == SDL_KEYDOWN && MissingLetter(event.key.keysym) &&
+           (Modifiers(event.key.keysym.mod) & (ui::ShortcutKey | ui::AltKey)) == ui::ShortcutKey;
+}
+
+void HandleEvent(const SDL_Event& event, Application& application, Input& input) {
+    static bool shortcut = false;
+    const bool afterShortcut = std::exchange(shortcut, IsShortcut(event));
+    switch (event.type) {
+        case SDL_QUIT:
+            application.Quit();
+            break;
+        case SDL_WINDOWEVENT:
+            HandleWindowEvent(event.window, application, input);
+            break;
+        case SDL_KEYDOWN:
+        case SDL_KEYUP:
+            input.SetKey(CodeOf(event.key.keysym), event.type == SDL_KEYDOWN,
+                         Modifiers(event.key.keysym.mod));
+            break;
+        case SDL_TEXTINPUT:
+            if (!afterShortcut) input.Type(event.text.text);
+            break;
+        case SDL_MOUSEMOTION:
+            // Ignore mouse events that SDL creates for touches. The touches themselves are read below.
+            if (event.motion.which != SDL_TOUCH_MOUSEID)
+                input.MoveMouse(
+                    ToScreen(static_cast<float>(event.motion.x), static_cast<float>(event.motion.y)));
+            break;
+        case SDL_MOUSEBUTTONDOWN:
+            if (event.button.which != SDL_TOUCH_MOUSEID) input.PressButton(MouseButton(event.button.button));
+            break;
+        case SDL_MOUSEBUTTONUP:
+            if (event.button.which != SDL_TOUCH_MOUSEID)
+                input.ReleaseButton(MouseButton(event.button.button));
+            break;
+        case SDL_MOUSEWHEEL:
+            input.Wheel({event.wheel.preciseX, event.wheel.preciseY});
+            break;
+        case SDL_FINGERDOWN:
+            HandleFingerEvent(event.tfinger, ui::TouchPhase::Began, input);
+            break;
+        case SDL_FINGERMOTION:
+            HandleFingerEvent(event.tfinger, ui::TouchPhase::Moved, input);
+            break;
+        case SDL_FINGERUP:
+            HandleFingerEvent(event.tfinger, ui::TouchPhase::Ended, input);
+            break;
+        case SDL_CONTROLLERDEVICEADDED:
+        case SDL_CONTROLLERDEVICEREMOVED:
+            OpenPads(input);
+            break;
+        case SDL_CONTROLLERBUTTONDOWN:
+        case SDL_CONTROLLERBUTTONUP:
+            for (const PadButton& pad : PadButtons) {
+                if (pad.button == event.cbutton.button)
+                    input.SetNamedButton(pad.name, event.type == SDL_CONTROLLERBUTTONDOWN);
+            }
+            break;
+        case SDL_CONTROLLERAXISMOTION:
+            for (const PadAxis& pad : PadAxes) {
+                if (pad.axis == event.caxis.axis)
+                    input.SetAxis(pad.name, static_cast<float>(event.caxis.value) / 32767 * pad.factor);
+            }
+            break;
+        default:
+            break;
+    }
+}
+
+/// Decides which events can be reported to Input in the same frame. In each frame, Input has only one
+/// position for the mouse, and one for each finger. So a movement that follows a press or a release has to
+/// wait for the next frame.
+///
+/// A release also has to wait until the frame after its press. The release may close a window, and code that
+/// handles the press must still find that window open.
+class FrameEvents {
+public:
+    /// Returns false if the event has to wait for the next frame, together with all events after it.
+    bool Accepts(const SDL_Event& event) {
+        switch (event.type) {
+            case SDL_MOUSEMOTION:
+            // Window events after a press also wait. If the window loses the focus, the button is released,
+            // and that mustn't happen in the frame of the press.
+            case SDL_WINDOWEVENT:
+                return !m_button;
+            case SDL_KEYDOWN:
+            case SDL_TEXTINPUT:
+                return m_typed = true;
+            case SDL_MOUSEBUTTONDOWN:
+                // If text was typed in this frame, a click has to wait for the next frame: it may select
+                // another text field, which would get that text.
+                if (m_typed) return false;
+                [[fallthrough]];
+            case SDL_MOUSEBUTTONUP:
+                m_button = true;
+                return m_buttons.insert(event.button.button).second;
+            case SDL_FINGERMOTION:
+                return !m_fingers.contains(event.tfinger.fingerId);
+            case SDL_FINGERDOWN:
+                if (m_typed) return false;
+                [[fallthrough]];
+            case SDL_FINGERUP:
+                return m_fingers.insert(event.tfinger.fingerId).second;
+            default:
+                return true;
+        }
+    }
+
+private:
+    bool m_button = false, m_typed = false;
+    std::set<uint8_t> m_buttons;
+    std::set<SDL_FingerID> m_fingers;
+};
+
+std::string ClipboardText() {
+    char* text = SDL_GetClipboardText();
+    const std::string copy = text ? text : "";
+    SDL_free(text);
+    return copy;
+}
+
+/// Sets up the clipboard and the game pads. Returns false if game pads aren't available.
+bool InitDevices() {
+    ui::Clipboard::SetSystem(ClipboardText,
+                             [](const std::string& text) { SDL_SetClipboardText(text.c_str()); });
+    return SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER) == 0;
+}
+
+}  // namespace
+
+void ReadQueuedEvents(Application& application, Input& input) {
+    static SDL_Event event;
+    static bool waits = false;
+    FrameEvents events;
+    while (std::exchange(waits, false) || SDL_PollEvent(&event)) {
+        if (!events.Accepts(event)) {
+            waits = true;
+            return;
+        }
+        HandleEvent(event, application, input);
+    }
+}
+
+void ReadWindowEvents(Application& application, Input& input) {
+    if (!render::Window()) return;
+    static const bool padsToo = InitDevices();
+    (void)padsToo;
+    UpdateInputMethod();
+    ReadQueuedEvents(application, input);
+}
+
+}  // namespace engine

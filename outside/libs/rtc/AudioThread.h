@@ -1,0 +1,45 @@
+#pragma once
+
+#include <AL/alc.h>
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+/// The audio thread. Voice rooms encode, decode and play sound on it, so that the thread that calls
+/// frame_update() never has to wait for sound. It runs 100 steps per second while the user is in a voice
+/// room, and sleeps otherwise.
+class AudioThread {
+public:
+    /// Called for each step of the thread. `context`: the OpenAL context of the process, or null if there is
+    /// no sound card. Returns false if there is nothing left to do.
+    using Step = std::function<bool(float seconds, ALCcontext* context)>;
+
+    explicit AudioThread(Step step) : m_step(std::move(step)) {}
+    ~AudioThread() { End(); }
+
+    /// Runs `work` on the audio thread, after all earlier work.
+    void Post(std::function<void()> work);
+    /// Ends the thread after all earlier work. The next Post() starts it again.
+    void End();
+
+private:
+    void Run();
+    /// Makes the OpenAL context of the process current for this thread, so that the context can't be
+    /// destroyed during a step. Creates a context if the process has none when this thread starts. Returns
+    /// null if there is no context.
+    ALCcontext* MakeContextCurrent();
+
+    const Step m_step;
+    std::mutex m_mutex;
+    std::condition_variable m_news;
+    std::vector<std::function<void()>> m_works;
+    bool m_over = false;
+    std::thread m_thread;
+
+    bool m_hadContext = false;
+    ALCdevice* m_device = nullptr;
+    ALCcontext* m_context = nullptr;
+};

@@ -1,0 +1,38 @@
+#include "outside/libs/rtc/FramePool.h"
+
+#include <algorithm>
+
+FramePool::Frame* FramePool::NewFrame(uint64_t user, int width, int height, std::string_view planes) {
+    const size_t pixels = static_cast<size_t>(width) * static_cast<size_t>(height);
+    if (width <= 0 || height <= 0 || width % 2 != 0 || height % 2 != 0 ||
+        planes.size() != pixels + pixels / 2)
+        return nullptr;
+    std::lock_guard lock(m_mutex);
+    auto found =
+        std::find_if(m_frames.begin(), m_frames.end(), [](const auto& frame) { return !frame->inUse; });
+    if (found == m_frames.end()) {
+        if (m_frames.size() == Most) return nullptr;
+        found = m_frames.insert(found, std::make_unique<Frame>());
+    }
+    Frame& frame = **found;
+    frame.user = user;
+    frame.width = width;
+    frame.height = height;
+    frame.luma.assign(planes.begin(), planes.begin() + static_cast<ptrdiff_t>(pixels));
+    frame.chroma.assign(planes.begin() + static_cast<ptrdiff_t>(pixels), planes.end());
+    frame.inUse = true;
+    return &frame;
+}
+
+void FramePool::Release(const void* released) {
+    std::lock_guard lock(m_mutex);
+    for (const auto& frame : m_frames) {
+        if (frame.get() == released) frame->inUse = false;
+    }
+}
+
+int FramePool::CountInUse() const {
+    std::lock_guard lock(m_mutex);
+    return static_cast<int>(
+        std::count_if(m_frames.begin(), m_frames.end(), [](const auto& frame) { return frame->inUse; }));
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <thread>
+
+class WebSocketClient;
+
+/// The connection to a voice room on the local server. Reconnects by itself if it breaks. The messages are
+/// described in outside/server/rooms/Rooms.h.
+class RoomConnection {
+public:
+    /// Connects on a thread of its own. Each new connection begins with `greeting`. `received` is called on
+    /// that thread for every message from the server.
+    RoomConnection(std::string greeting, std::function<void(std::string& message)> received);
+    /// Ends the connection. After this, `received` isn't called any more.
+    ~RoomConnection();
+
+    /// Sends a message, or drops it if there is no connection. Binary messages are also dropped while an
+    /// earlier message is still being sent.
+    void Send(std::string_view message, bool binary = false);
+
+private:
+    void Run();
+    /// Enters the room and receives messages until the connection ends. Returns false if the server has
+    /// refused to let the player in: connecting again would be useless then.
+    bool EnterAndReceive(WebSocketClient& socket);
+
+    const std::string m_greeting;
+    const std::function<void(std::string&)> m_received;
+    std::mutex m_mutex;
+    std::condition_variable m_news;
+    bool m_over = false, m_inside = false;
+    std::shared_ptr<WebSocketClient> m_socket;
+    std::thread m_thread;
+};

@@ -1,0 +1,43 @@
+#include "outside/libs/rtc/VoiceEncoder.h"
+
+#include <algorithm>
+
+namespace {
+constexpr int BitsPerSecond = 32000;
+}
+
+VoiceEncoder::VoiceEncoder()
+    : m_encoder(opus_encoder_create(Rate, 1, OPUS_APPLICATION_VOIP, nullptr), opus_encoder_destroy) {
+    opus_encoder_ctl(m_encoder.get(), OPUS_SET_BITRATE(BitsPerSecond));
+    opus_encoder_ctl(m_encoder.get(), OPUS_SET_COMPLEXITY(5));
+}
+
+void VoiceEncoder::SetMuted(bool muted) {
+    std::lock_guard lock(m_mutex);
+    m_muted = muted;
+    if (muted) m_read = m_written;
+}
+
+void VoiceEncoder::DropSamples() {
+    std::lock_guard lock(m_mutex);
+    m_read = m_written;
+}
+
+void VoiceEncoder::Add(std::span<const int16_t> samples) {
+    std::lock_guard lock(m_mutex);
+    if (m_muted) return;
+    for (const int16_t sample : samples) m_samples[m_written++ % m_samples.size()] = sample;
+    if (m_written - m_read > m_samples.size()) m_read = m_written - m_samples.size();
+}
+
+std::string_view VoiceEncoder::NextPacket() {
+    std::array<int16_t, PacketSamples> piece;
+    {
+        std::lock_guard lock(m_mutex);
+        if (m_written - m_read < PacketSamples) return {};
+        for (int16_t& sample : piece) sample = m_samples[m_read++ % m_samples.size()];
+    }
+    const int size =
+        opus_encode(m_encoder.get(), piece.data(), PacketSamples, m_packet.data(), m_packet.size());
+    return {reinterpret_cast<const char*>(m_packet.data()), static_cast<size_t>(std::max(size, 0))};
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <functional>
+#include <set>
+#include <utility>
+
+#include "outside/server/Limits.h"
+
+namespace outside {
+
+/// Tracks how many bytes of messages one connection holds in memory: incomplete incoming messages, and data
+/// that isn't sent yet.
+///
+/// When all connections together hold more than limits::BufferedBytes, the server closes the one that has
+/// held the most for the longest (bytes times age). A large transfer survives as long as it makes progress,
+/// while even a small one is closed at some point if it has stalled. Use this on the server's thread.
+class MemoryUse {
+public:
+    struct Sum {
+        std::set<MemoryUse*> connections;
+        size_t bytes = 0;
+    };
+
+    /// `cutOff`: closes the connection and frees the data that it holds.
+    MemoryUse(Sum& sum, std::function<void()> cutOff) : m_sum(sum), m_cutOff(std::move(cutOff)) {
+        sum.connections.insert(this);
+    }
+    ~MemoryUse() {
+        m_sum.bytes -= m_bytes;
+        m_sum.connections.erase(this);
+    }
+    MemoryUse(const MemoryUse&) = delete;
+
+    void Set(size_t bytes) {
+        const auto now = Clock::now();
+        const auto cost = [now](const MemoryUse* use) {
+            return double(use->m_bytes) * double((now - use->m_since).count());
+        };
+        // New bytes lower the average age. Thus a slow connection that always holds a few bytes doesn't count
+        // as stalled.
+        if (bytes > m_bytes) m_since = now - Clock::duration(int64_t(cost(this) / double(bytes)));
+        m_sum.bytes += bytes - m_bytes;
+        m_bytes = bytes;
+        if (m_sum.bytes <= limits::BufferedBytes) return;
+        MemoryUse& most = **std::ranges::max_element(m_sum.connections, {}, cost);
+        m_sum.bytes -= std::exchange(most.m_bytes, 0);
+        most.m_cutOff();
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    Sum& m_sum;
+    std::function<void()> m_cutOff;
+    size_t m_bytes = 0;
+    /// Average time at which the bytes have arrived.
+    Clock::time_point m_since;
+};
+
+}  // namespace outside

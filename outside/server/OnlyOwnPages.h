@@ -1,0 +1,24 @@
+#pragma once
+
+#include "outside/server/Json.h"
+#include "outside/server/LocalServer.h"
+
+namespace outside {
+
+/// Returns a handler that accepts only JSON requests from this server's own web pages, and passes them to
+/// `answer`. Browsers add the user's cookies to requests from other sites too, but those sites can't send the
+/// content type "application/json" without a CORS preflight. Other content types get status 415.
+inline LocalServer::Handler OnlyOwnPages(
+    std::function<void(const nlohmann::ordered_json& body, const Request& request, const Reply& reply)>
+        answer) {
+    return [answer = std::move(answer)](const Request& request, Reply reply) {
+        if (request.Header("Content-Type") != "application/json") return (void)reply.Status(415).Send("");
+        try {
+            answer(ParseJson(request.body), request, reply);
+        } catch (const nlohmann::ordered_json::exception&) {
+            reply.Status(400).Send("");
+        }
+    };
+}
+
+}  // namespace outside

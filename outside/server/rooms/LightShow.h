@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+
+namespace outside::rooms {
+
+/// Draws the pictures of a small light show: beams that swing over a stage, and flare up with the music.
+class LightShow {
+public:
+    static constexpr int Width = 320, Height = 180;
+
+    /// Returns the picture at this time: luma, then blue and red chroma in turn for every two by two pixels.
+    /// `loudness` is that of the music, from 0 to 1.
+    const std::string& Paint(double seconds, float loudness);
+
+private:
+    static constexpr int Columns = Width / 2, Rows = Height / 2;
+
+    struct Light {
+        float red = 0, green = 0, blue = 0;
+    };
+    /// Light of each block of two by two pixels.
+    Light m_lights[Rows][Columns];
+    std::string m_picture;
+    /// Additional brightness that follows the music, from 0 to 1. It fades more slowly than the sound.
+    float m_flare = 0;
+};
+
+}  // namespace outside::rooms
