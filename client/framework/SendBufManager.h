@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -31,5 +32,5 @@ public:
 private:
     std::mutex m_mutex;
     std::vector<Buffer> m_free, m_used;
-    int m_made = 0;
+    std::atomic<int> m_made = 0;
 };

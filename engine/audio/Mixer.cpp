@@ -264,10 +264,11 @@ void Mixer::FillStreams() {
     for (const Ref<AudioSource>& source : m_sources) {
         if (source && source->m_voice->stream && !source->m_voice->stream->FillBuffers()) FadeOut(*source);
     }
-    std::erase_if(m_streams, [](const std::unique_ptr<StreamVoice>& voice) {
+    for (std::unique_ptr<StreamVoice>& voice : m_streams) {
         alSourcef(voice->Source(), AL_GAIN, Gain(voice->Stream().Volume()));
-        return !voice->FillBuffers();
-    });
+        if (!voice->FillBuffers()) FadeOut({.source = voice->Source(), .stream = std::move(voice)});
+    }
+    std::erase(m_streams, nullptr);
 }
 
 /// Copies the source's clip into its buffer, unless the copy is up to date. For spatial sources, all channels
@@ -299,12 +300,14 @@ void Mixer::UploadClip(AudioSource& source) {
 }
 
 void Mixer::FadeOut(AudioSource& source) {
-    AudioSource::Voice& voice = *source.m_voice;
-    if (!voice.source) return;
+    if (source.m_voice->source) FadeOut(std::exchange(*source.m_voice, {}));
+}
+
+void Mixer::FadeOut(AudioSource::Voice voice) {
     alSourcef(voice.source, AL_GAIN, 0);
     // Free the voice after two more calls of Mix(). The first may already be running on the sound card's
     // thread, still with the old volume.
-    m_faded.push_back({std::exchange(voice, {}), m_pieces + 2});
+    m_faded.push_back({std::move(voice), m_pieces + 2});
 }
 
 void Mixer::FreeFadedVoices(bool all) {

@@ -78,6 +78,8 @@ private:
     void SaveMixed();
     void UpdateSource(AudioSource& source);
     void UploadClip(AudioSource& source);
+    /// Silences the voice, and frees it once it has faded out.
+    void FadeOut(AudioSource::Voice voice);
     /// Frees the voices in `m_faded` that have faded out, or all of them if `all` is true.
     void FreeFadedVoices(bool all);
     /// Frees the voice at once, without fading it out.

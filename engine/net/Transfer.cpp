@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/Errors.h"
+#include "engine/base/Log.h"
 #include "engine/net/TransferThread.h"
 
 namespace engine {
@@ -60,9 +61,10 @@ void Transfer::End(HttpOutcome outcome, std::string error) {
 }
 
 bool Transfer::CheckAddress(const std::string& address) {
-    if (!m_check || m_check(address)) return true;
-    End(HttpOutcome::NoConnection, "This address may not be requested");
-    return false;
+    bool allowed = !m_check;
+    if (m_check) CatchAndLog("Address check", [&] { allowed = m_check(address); });
+    if (!allowed) End(HttpOutcome::NoConnection, "This address may not be requested");
+    return allowed;
 }
 
 void Transfer::NotifyOwner() {

@@ -167,7 +167,11 @@ void Mesh::Clear() {
         stream.bytes.clear();
         stream.version = ++m_version;
     }
-    for (SubMesh& subMesh : m_subMeshes) subMesh.indices.clear();
+    for (SubMesh& subMesh : m_subMeshes) {
+        subMesh.indices.clear();
+        subMesh.coarser.clear();
+        subMesh.highest = 0;
+    }
     m_vertexCount = 0;
     m_shapes.clear();
     ++m_layoutVersion;

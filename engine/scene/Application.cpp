@@ -115,8 +115,8 @@ bool Application::RunUntil(const std::function<bool()>& done, int frames) {
 void Application::Quit() {
     if (!m_playing) return;
     OnQuit.Raise();
-    for (Component* component : m_scenes->FindAll<Component>()) {
-        CatchAndLog("OnQuit", [&] { component->OnQuit(); });
+    for (const Ref<Component> component : m_scenes->FindAll<Component>()) {
+        if (component) CatchAndLog("OnQuit", [&] { component->OnQuit(); });
     }
     m_playing = false;
     queue.Close();

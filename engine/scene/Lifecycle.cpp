@@ -119,6 +119,8 @@ void Lifecycle::Destroy(SceneObject& object) {
     Deactivate(object);
     // A callback may add components, or objects below `object`, so repeat until all are destroyed.
     for (Due due; CollectComponents(object, due), !due.empty(); due.clear()) RunOnDestroyed(due);
+    // Do nothing more if a callback has destroyed the parent, and this object with it.
+    if (!object.Alive()) return;
     SceneObject* parent = object.Parent();
     SceneTree::Detach(object);
     QueueForDeletion(object);
@@ -139,8 +141,9 @@ void Lifecycle::CollectComponents(SceneObject& object, Due& due) {
 
 void Lifecycle::RunOnDestroyed(const Due& due) {
     for (const Ref<Component>& component : due) {
+        if (component) Disable(*component);
+        // OnDisabled() may have destroyed the component.
         if (!component || component->m_stage == Component::Stage::Destroyed) continue;
-        Disable(*component);
         component->StopAllTasks();
         const bool created = component->m_stage != Component::Stage::Built;
         component->m_stage = Component::Stage::Destroyed;
@@ -170,6 +173,8 @@ void Lifecycle::Destroy(Component& component) {
         return;
     }
     RunOnDestroyed({&component});
+    // Do nothing more if a callback has destroyed the component's object, and the component with it.
+    if (!component.Alive()) return;
     std::erase(component.Owner().m_components, &component);
     QueueForDeletion(component);
 }

@@ -26,7 +26,14 @@ Scene& Scenes::Open(const std::string& name, const JsonData& data, SceneMode mod
 Scene& Scenes::Open(const std::string& name, Template& content, SceneMode mode) {
     if (mode == SceneMode::Single) {
         for (size_t i = 1; i < m_scenes.size(); ++i) {
-            while (m_scenes[i]->RootCount() > 0) m_scenes[i]->Root(0).Destroy();
+            if (m_scenes[i]->RootCount() == 0) continue;
+            SceneObject& root = m_scenes[i]->Root(0);
+            root.Destroy();
+            // Destroy() does nothing if the root is being destroyed already, and one of its callbacks has
+            // called this function. The root's scene is freed below, so move the root to PersistentScene().
+            if (root.Alive()) root.SurviveSceneLoads();
+            // Callbacks may have added objects or opened scenes, so start again.
+            i = 0;
         }
         m_scenes.resize(1);
     }

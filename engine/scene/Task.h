@@ -188,7 +188,10 @@ struct SuspendForStep {
 
 template <typename Step>
 struct SuspendForResult : SuspendForStep {
-    auto await_resume() const { return static_cast<Step&>(*step).Result(); }
+    auto await_resume() const {
+        if (!step) throw std::logic_error("A task awaited a null step, which has no result");
+        return static_cast<Step&>(*step).Result();
+    }
 };
 
 struct SuspendUntil {
@@ -252,7 +255,8 @@ struct TaskPromise {
     Suspend await_transform(EndOfFrame) { return {TaskRecord::Wait::FrameEnd}; }
     Suspend await_transform(Seconds wait) { return {TaskRecord::Wait::Time, wait.seconds}; }
     SuspendUntil await_transform(Until wait) { return {std::move(wait.condition)}; }
-    /// Awaits a step and returns its result, if it has one. A null pointer waits for one frame.
+    /// Awaits a step and returns its result, if it has one. A null pointer waits for one frame, and then
+    /// throws a std::logic_error if this type of step has a result.
     template <typename Step>
     requires std::is_base_of_v<WaitStep, Step>
     auto await_transform(const std::shared_ptr<Step>& step) {

@@ -257,10 +257,11 @@ void CanvasDrawing::CheckWorldDensity() {
     }
 }
 
-/// Returns how many pixels one metre covers at `point`; 0 if it's nearer than the near plane.
+/// Returns how many pixels one metre covers at `point`; 0 if `point` isn't beyond the near plane, or if the
+/// canvas hasn't had a camera yet.
 float CanvasDrawing::Eye::PixelsPerMetre(Vector3 point) const {
     const float depth = Dot(point - position, forward);
-    return depth >= nearest ? perMetre / depth : 0;
+    return depth > nearest ? perMetre / depth : 0;
 }
 
 /// Returns how many pixels of the screen one unit of the renderer covers; 0 if it's behind the camera.

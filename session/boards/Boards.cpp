@@ -2,7 +2,6 @@
 
 #include "client/backend/HttpProtocol.h"
 #include "client/core/Message.h"
-#include "client/media/web/ErrorPage.h"
 #include "client/voice/Ears.h"
 #include "session/boards/Tap.h"
 
@@ -29,7 +28,11 @@ void ShopSign::OnCreated() {
 }
 
 void NewsBoard::OnCreated() {
-    StartTask(LoadWhenNear());
+    page->failed += {this, [this](const std::string&) {
+                         page->Owner().SetActive(false);
+                         if (!m_loading.Running()) m_loading = StartTask(LoadAgain());
+                     }};
+    m_loading = StartTask(LoadWhenNear());
     Owner().GetOrAddComponent<Tap>()->onTap += {this, [] { OpenPage(HttpProtocol::NEWS_URL()); }};
 }
 
@@ -43,10 +46,13 @@ engine::Task<> NewsBoard::LoadWhenNear() {
         const bool near = ears && engine::Distance(ears->place, Transform().Position()) < readDistance;
         stays = near ? stays + Interval : 0;
     }
-    page->failed +=
-        {this, [this](const std::string& failed) { Telvo::Spheral::ErrorPage::Show(*page, failed); }};
     page->Owner().SetActive(true);
     page->Load(HttpProtocol::NEWS_URL());
+}
+
+engine::Task<> NewsBoard::LoadAgain() {
+    co_await engine::Seconds(60);
+    co_await LoadWhenNear();
 }
 
 }  // namespace Hotfix

@@ -26,6 +26,10 @@ public:
 
 private:
     engine::Task<> LoadWhenNear();
+    /// Tries again a minute after the page couldn't be loaded. Until then, the board shows its printed news.
+    engine::Task<> LoadAgain();
+
+    engine::TaskHandle m_loading;
 };
 
 }  // namespace Hotfix

@@ -209,13 +209,23 @@ std::string Contacts::DisplayName(uint64_t role) const {
 
 // ---- User actions
 
+namespace {
+
+void ShowFailureToast(int32_t status) {
+    using namespace QELBase::Proto;
+    const bool isFull = status == FriendSrcListLimit || status == FriendDestListLimit;
+    if (status != 0) Utils::ShowTips(isFull ? "friend_full" : "friend_fails");
+}
+
+}  // namespace
+
 void Contacts::SendRequest(uint64_t role, const std::string& name) {
     if (RelationTo(role) == Relation::RequestReceived) return AnswerRequest(role, true);
     m_failedRequests.erase(role);
     const auto answer = [this, role, name](int32_t status) {
         if (status == 0) return;
         const bool isClosed = status == QELBase::Proto::RoleConfigFriendDisableAdd;
-        isClosed ? Utils::ShowTips("friend_closed", ToastText(name)) : Utils::ShowTips("friend_fails");
+        isClosed ? Utils::ShowTips("friend_closed", ToastText(name)) : ShowFailureToast(status);
         m_failedRequests.insert(role);
         onChanged.Raise();
         FetchSentRequests();
@@ -223,14 +233,6 @@ void Contacts::SendRequest(uint64_t role, const std::string& name) {
     FriendService()->SendFriendRequest(role, name, {this, answer});
     onChanged.Raise();
 }
-
-namespace {
-
-void ShowFailureToast(int32_t status) {
-    if (status != 0) Utils::ShowTips("friend_fails");
-}
-
-}  // namespace
 
 void Contacts::AnswerRequest(uint64_t role, bool accepts) {
     const auto answer = [this, role](int32_t status) {

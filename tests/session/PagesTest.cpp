@@ -1,10 +1,13 @@
 #include "session/WebPages.h"
 
+#include "client/backend/Assembly.h"
 #include "client/core/GlobalData.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/media/web/PanowebHandler.h"
+#include "session/boards/Boards.h"
 #include "tests/engine/media/web/FakeBrowser.h"
 #include "tests/engine/scene/Recorder.h"
+#include "tests/session/PanelTest.h"
 
 namespace Hotfix {
 
@@ -36,6 +39,31 @@ TEST_F(PagesTest, APageStaysAfterALostLineButNotOnTheWayToAnotherSpace) {
     GlobalData::SendCoreEvent(Message::CoreEventType::EnterWorldSpaceSuccessed);
     EXPECT_FALSE(window);
     NetworkManager::Instance()->CurrentSpace = nullptr;
+}
+
+class BoardTest : public PanelTest {};
+
+TEST_F(BoardTest, TheNewsBoardShowsItsPrintUntilThePageCanBeLoaded) {
+    FakeBrowser browser;
+    engine::web::Start(app);
+    Telvo::APPFramework::ServiceManager::RegisterServiceByAssembly(RestApi::BackendServices());
+    SceneObject* object = SceneObject::Create("Board");
+    SceneObject* sheet = SceneObject::Create("Page", object);
+    sheet->SetActive(false);
+    object->SetActive(false);
+    const auto board = object->AddComponent<NewsBoard>();
+    board->page = sheet->AddComponent<engine::WebPage>();
+    object->SetActive(true);
+    Run(3);
+    EXPECT_TRUE(sheet->Active());
+    EXPECT_THAT(browser.Calls(), testing::SizeIs(1));
+    board->page->failed.Raise("https://town/news");
+    EXPECT_FALSE(sheet->Active());
+    Run(59);
+    EXPECT_THAT(browser.Calls(), testing::IsEmpty());
+    Run(5);
+    EXPECT_TRUE(sheet->Active());
+    EXPECT_THAT(browser.Calls(), testing::SizeIs(1));
 }
 
 }  // namespace Hotfix

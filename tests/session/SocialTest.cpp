@@ -350,11 +350,13 @@ TEST_F(SocialTest, FriendsComeByAQuestionAndAnAnswer) {
     contacts->SendRequest(9, "<b>Wu</b>");
     library.Answer("world_send_friend_request", Proto::RoleConfigFriendDisableAdd);
     contacts->SendRequest(9, "Wu");
+    library.Answer("world_send_friend_request", Proto::FriendDestListLimit);
+    contacts->SendRequest(9, "Wu");
     library.Answer("world_send_friend_request", 0);
     EXPECT_EQ(contacts->RelationTo(9), Relation::RequestSent);
     push(1, Read<Proto::SCMsgFriendApplyResponseUpd>("nApplyRoleID:9"));
     EXPECT_EQ(contacts->RelationTo(9), Relation::Stranger);
-    EXPECT_THAT(Toasts(), ElementsAre("friend_fails", "<b>Wu</b>-closed", "Wu-refuses"));
+    EXPECT_THAT(Toasts(), ElementsAre("friend_fails", "<b>Wu</b>-closed", "friend_full", "Wu-refuses"));
 
     // Sending a friend request to a player who has already sent one accepts that request.
     requests(

@@ -160,7 +160,7 @@ void AddDormer(Prop& prop, const BuildingPlan& plan, Vector3 position, int pictu
         Surface cheek = Panel({side, 0, 0}, {0, 1.6f, 0}, {0, 0, 1.8f});
         dormer.Add("Rough", side > 0 ? cheek : cheek.Flip(), plan.trim * 0.9f);
     }
-    dormer.Add("Rough", Extrude({{-0.85f, 1.55f}, {0, 2.15f}, {0.85f, 1.55f}}, 2.2f, -0.18f), plan.tiles);
+    dormer.Add("Rough", Extrude({{-0.85f, 1.55f}, {0, 2.15f}, {0.85f, 1.55f}}, -0.18f, 2.2f), plan.tiles);
     prop.Add(dormer, Matrix::Compose(position, {}, Vector3::One()));
 }
 

@@ -97,7 +97,7 @@ void AddUpperFloor(Prop& hall) {
                  Extrude({{holes[i].left - 0.18f, holes[i].bottom + 2.98f},
                           {holes[i].left + 0.6f, holes[i].bottom + 3.34f},
                           {holes[i].left + 1.38f, holes[i].bottom + 2.98f}},
-                         0, -0.10f),
+                         -0.10f, 0),
                  Trim);
     }
     AddBar(hall, "Rough", {-Half - 0.1f, Arcade - 0.10f, -0.16f}, {Half + 0.1f, Arcade + 0.14f, 0.02f}, Trim,
@@ -147,9 +147,9 @@ Prop ClockFace() {
                   BlackIron);
     };
     for (int hour = 0; hour < 12; ++hour) stroke(hour * 30.0f, 0.78f, 0.94f, hour % 3 == 0 ? 0.045f : 0.022f);
-    // The hands show 4:40. Seen from the front, angles run counterclockwise.
-    stroke(220, -0.10f, 0.52f, 0.045f);
-    stroke(120, -0.14f, 0.80f, 0.028f);
+    // The hands show 7:20. Seen from the front, angles run counterclockwise.
+    stroke(-220, -0.10f, 0.52f, 0.045f);
+    stroke(-120, -0.14f, 0.80f, 0.028f);
     return clock;
 }
 

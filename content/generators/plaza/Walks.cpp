@@ -43,9 +43,9 @@ void Square::AddPaths() {
         for (int i = 0; i < 5; ++i) {
             inner[i] = pathNetwork.Add({10.6f * side, 0, rows[i]});
             outer[i] = pathNetwork.Add({18.0f * side, 0, rows[i]});
-            // This part of the inner path has little room beside it: in the east, it leads between the cinema
+            // In the east, this part of the inner path has little room beside it: it leads between the cinema
             // and the benches.
-            const float room = i == 1 ? 0.3f : PathNetwork::Room;
+            const float room = side > 0 && i == 1 ? 0.3f : PathNetwork::Room;
             if (i > 0) pathNetwork.AddPath(inner[i - 1], inner[i], room, room);
             if (i > 0) pathNetwork.AddPath(outer[i - 1], outer[i]);
             if (i % 2 == 0)

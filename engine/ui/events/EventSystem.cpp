@@ -88,7 +88,14 @@ void EventSystem::SetSelected(SceneObject* object) {
 
 void EventSystem::RaycastAll(const PointerData& pointer, std::vector<RaycastResult>& results) const {
     results.clear();
-    for (size_t i = 0; i < RayCaster::All().size(); ++i) RayCaster::All()[i]->Cast(pointer, results);
+    for (size_t i = 0; i < RayCaster::All().size(); ++i) {
+        const size_t first = results.size();
+        RayCaster::All()[i]->Cast(pointer, results);
+        // On a canvas, a widget can cover another one that is nearer to the camera. Give the covered one the
+        // same distance, or the comparisons in std::sort() below would contradict each other.
+        for (size_t k = first + 1; k < results.size(); ++k)
+            results[k].distance = std::max(results[k].distance, results[k - 1].distance);
+    }
     // Until the list is sorted, `index` is the order in which the results were found. It decides between
     // results that are otherwise equal, because std::sort doesn't keep their order.
     std::sort(results.begin(), results.end(), [](const RaycastResult& a, const RaycastResult& b) {

@@ -312,6 +312,24 @@ TEST_F(AudioTest, AStreamIsHeardAsItComes) {
     EXPECT_FALSE(source->IsPlaying());
 }
 
+TEST_F(AudioTest, AStreamWithoutAPlaceDoesntClickWhenItIsCutOff) {
+    const auto stream = std::make_shared<FakeStream>();
+    stream->Add(1, 0.5f, 0.5f);
+    audio::Play(stream);
+    EXPECT_GT(Hear(0.1).first, 0.1f);
+    audio::BeginOutputRecording();
+    stream->ended = true;
+    stream->read = stream->samples.size();
+    ++stream->jumps;
+    for (int i = 0; i < 5; ++i) app.RunFrame(0.02);
+    const Asset<AudioClip> heard = audio::EndOutputRecording();
+    float largest = 0;
+    for (size_t i = 2; i < heard->Samples().size(); ++i)
+        largest = std::max(largest, std::abs(heard->Samples()[i] - heard->Samples()[i - 2]));
+    EXPECT_LT(largest, 0.05f);
+    EXPECT_EQ(heard->Samples().back(), 0);
+}
+
 TEST_F(AudioTest, AStreamWithoutAPlaceTurnsAroundTheListener) {
     const auto stream = std::make_shared<FakeStream>();
     stream->Add(10, 0.5f, 0.5f);

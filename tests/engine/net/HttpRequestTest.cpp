@@ -118,6 +118,16 @@ TEST_F(HttpRequestTest, JoinsRepeatedHeadersOfTheAnswer) {
     EXPECT_EQ(answer.headers.Find("X Two"), nullptr);
 }
 
+TEST_F(HttpRequestTest, EndsIfTheAddressCheckFailsAtARedirect) {
+    server.Route("GET", "/old", [](const Request&, Reply reply) { reply.Redirect("/new", 302); });
+    const auto check = [](const std::string& address) {
+        if (address.ends_with("/new")) throw std::runtime_error("out of tea");
+        return true;
+    };
+    const auto request = HttpRequest::Send({.url = server.Url("/old")}, nullptr, check);
+    EXPECT_EQ(request->Wait().outcome, HttpOutcome::NoConnection);
+}
+
 TEST_F(HttpRequestTest, LeavesSecretsBehindWhenItIsSentToAnotherHost) {
     outside::LocalServer other;
     other.Route("GET", "/end", [](const Request&, Reply reply) { reply.Send("end"); });

@@ -179,6 +179,9 @@ TEST_F(MeshPicture, LeavesOutTrianglesUntilItGetsOthers) {
     mesh->SetTriangles(triangles);
     EXPECT_EQ(count(), Columns);
     EXPECT_EQ(Seen(0.45f), 'k');
+    mesh->MakeCoarserLevels();
+    mesh->Clear();
+    EXPECT_TRUE(mesh->CoarserLevels().empty());
     gl.DrawElements = draw;
 }
 

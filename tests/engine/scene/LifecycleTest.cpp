@@ -99,6 +99,29 @@ TEST_F(LifecycleTest, ReferencesReadUntilTheLastCallbackHasRun) {
     EXPECT_FALSE(first);
 }
 
+TEST_F(LifecycleTest, CallbacksOfADestructionMayDestroyMore) {
+    SceneObject *window = SceneObject::Create("window"), *button = SceneObject::Create("button", window);
+    Add(*button, "button")->onDisabled = [&](Recorder&) { window->Destroy(); };
+    button->Destroy();
+    for (const auto callback : {&Recorder::onDisabled, &Recorder::onDestroyed}) {
+        const auto removed = Add(*SceneObject::Create("object"), "removed");
+        removed->*callback = [](Recorder& self) { self.Owner().Destroy(); };
+        removed->Remove();
+    }
+    const auto next = [](Recorder&) { Scenes::Get().Open("Next", JsonData::Object(), SceneMode::Single); };
+    SceneObject* root = SceneObject::Create("root");
+    Add(*root, "root")->onDestroyed = next;
+    root->Destroy();
+    app.RunFrame();
+    Scenes& scenes = app.GetScenes();
+    EXPECT_EQ(scenes.ActiveScene().Name(), "Next");
+    EXPECT_EQ(scenes.FindFirst<Transform>(true), nullptr);
+    const JsonData lamp = JsonData::Parse(R"({"children":[{"name":"lamp"}]})");
+    Add(scenes.Open("More", lamp, SceneMode::Additive).Root(0), "lamp")->onDestroyed = next;
+    EXPECT_EQ(scenes.Open("Last", lamp, SceneMode::Single).RootCount(), 1u);
+    EXPECT_EQ(scenes.LoadedScenes().size(), 2u);
+}
+
 TEST_F(LifecycleTest, AnErrorEndsOnlyItsOwnCallback) {
     int frames = 0;
     for (const char* name : {"good", "bad", "better"}) {

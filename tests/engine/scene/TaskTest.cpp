@@ -224,6 +224,22 @@ Task<> Hold(Lines& lines, Task<> inner) {
     co_await std::move(inner);
 }
 
+Task<> AwaitNoStep(Lines& lines) {
+    const std::shared_ptr<LimitedWait> none;
+    try {
+        co_await none;
+    } catch (const std::logic_error&) {
+        lines.push_back("no result");
+    }
+}
+
+TEST_F(TaskTest, ANullStepGivesNoResult) {
+    host->StartTask(AwaitNoStep(steps));
+    EXPECT_THAT(steps, ElementsAre());
+    app.RunFrame();
+    EXPECT_THAT(steps, ElementsAre("no result"));
+}
+
 TEST_F(TaskTest, EndsWithItsObjectButNotWithItsComponentsFlag) {
     const TaskHandle handle = host->StartTask(Hold(steps, Say(steps, "a", 100)));
     host->SetEnabled(false);

@@ -246,6 +246,16 @@ TEST_F(Canvases, CostNothingInTheWorldWhileTheyWalk) {
     EXPECT_GT(names[0]->GetComponent<Canvas>()->Drawing().Chunks()[0]->version, before);
 }
 
+TEST_F(Canvases, CostNothingInTheWorldWithoutACamera) {
+    SceneObject* sign = SceneObject::Create("Sign", nullptr, true);
+    sign->AddComponent<Canvas>()->SetMode(CanvasMode::World);
+    Box("Text", sign, {0, 0, 100, 20})->AddComponent<Label>()->SetText("Hello");
+    for (int i = 0; i < 3; ++i) app->RunFrame();
+    const uint64_t built = CanvasDrawing::BuildCount();
+    app->RunFrame();
+    EXPECT_EQ(CanvasDrawing::BuildCount(), built);
+}
+
 TEST_F(Canvases, KeepTheirPicturesWhenTheAtlasGrows) {
     auto* label = Add<Label>("Text", {0, 0, 100, 50});
     label->SetFontSize(40);

@@ -253,6 +253,36 @@ TEST_F(Events, ReachCanvasesInTheWorldThroughTheirCamera) {
     EXPECT_TRUE(hits.empty());
 }
 
+TEST_F(Events, ReachWhatCoversAWidgetBeforeTheWidget) {
+    const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
+    camera->Transform().SetPosition({0, 0, -5});
+    const auto sign = [&](float distance) {
+        SceneObject* object = SceneObject::Create("Sign", nullptr, true);
+        const auto world = object->AddComponent<Canvas>();
+        world->SetMode(CanvasMode::World);
+        world->camera = camera;
+        object->AddComponent<GraphicRayCaster>();
+        object->Transform().SetPosition({0, 0, distance - 5});
+        return object;
+    };
+    const auto face = [](const char* name, SceneObject* parent, float nearer) {
+        SceneObject* object = SceneObject::Create(name, parent, true);
+        object->AddComponent<Image>();
+        object->Transform().SetLocalPosition({0, 0, -nearer});
+    };
+    face("near", sign(4), 0);
+    SceneObject* far = sign(5);
+    face("covered", far, 2);
+    face("far", far, 0);
+    PointerData pointer;
+    pointer.position = {200, 150};  // the screen's middle
+    std::vector<RaycastResult> hits;
+    EventSystem::Current()->RaycastAll(pointer, hits);
+    Lines found;
+    for (const RaycastResult& hit : hits) found.push_back(hit.object->Name());
+    EXPECT_EQ(found, (Lines{"near", "far", "covered"}));
+}
+
 TEST_F(Events, GoOnBesideACanvasWithoutARectangle) {
     Logger::Shared().SetEnabled(false);
     SceneObject* plain = SceneObject::Create("Plain");

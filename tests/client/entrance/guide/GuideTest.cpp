@@ -138,14 +138,16 @@ TEST_F(GuideTest, ThePhonesGoesByWhatTheUserSees) {
 
 TEST_F(GuideTest, ThePhonesCanBeClosedAtAnyMoment) {
     auto& controller = *rig->GetComponent<PlayerJoystickController>();
-    // Seconds after which the guide is closed, but at least 4.1. The first two times are during the greeting,
-    // while the progress bar moves, and the third one is during a lesson.
+    // Seconds after which the guide is closed: during the greeting, while the progress bar moves, and during
+    // a lesson.
     for (const double moment : {1.0, 4.2, 10.0}) {
         completed = 0;
         Open<BeginnerGuideMobile>("BeginnerGuideMobile");
-        Run(4);
-        Walk(view->thirdCamera->Transform().Forward() * 2);
-        if (moment > 4) Run(moment - 4.1);
+        Run(std::min(moment, 4.0));
+        if (moment > 4) {
+            Walk(view->thirdCamera->Transform().Forward() * 2);
+            Run(moment - 4.1);
+        }
         Press("Background/CloseButton");
         Run(12);
         EXPECT_EQ(completed, 1) << moment;
