@@ -100,6 +100,9 @@ public:
     /// Closes the connection. Drops the sound that hasn't been recognised yet.
     void End() {
         m_ended = true;
+        // Don't wait for the connection to close before the recogniser is released: if the client has lost
+        // the network, that takes many minutes.
+        m_recogniser = nullptr;
         m_socket.Close();
     }
 
@@ -110,6 +113,7 @@ private:
         if (!data.is_object() || data.value("format", Json()) != "pcm" ||
             data.value("sample", Json()) != speech::Rate)
             return Fail("the sound must be PCM with 16000 samples per second");
+        EndAfterSilence();
         m_recogniser = std::make_shared<std::shared_ptr<speech::Recogniser>>();
         RunInOrder([recogniser = m_recogniser, pool = m_recognition.recognisers,
                     expected = m_recognition.assistant.Questions()]() -> Heard {
@@ -121,15 +125,31 @@ private:
 
     void RecogniseSound(const std::string& bytes) {
         if (!m_recogniser) return Fail("sound came before START");
+        ++m_messages;
         m_waiting += bytes.size();
         if (m_waiting > LongestRecording) return Fail("the sound arrives faster than it can be recognised");
-        RunInOrder([recogniser = m_recogniser,
-                    samples = speech::FromBytes(bytes)] { return (*recogniser)->RecogniseNext(samples); },
-                   [this, size = bytes.size()] { m_waiting -= size; });
+        RunInOrder(
+            [recogniser = m_recogniser, samples = speech::FromBytes(bytes)] {
+                return *recogniser ? (*recogniser)->RecogniseNext(samples) : Heard();
+            },
+            [this, size = bytes.size()] { m_waiting -= size; });
+    }
+
+    /// Ends the dictation when no sound has arrived for a while, even if the connection is still open. The
+    /// client may have lost the network, and all users share a few recognisers.
+    void EndAfterSilence() {
+        m_server.After(std::chrono::seconds(30), [weak = weak_from_this(), messages = m_messages] {
+            const auto self = weak.lock();
+            if (!self || self->m_ended || self->m_finishes) return;
+            if (self->m_messages == messages) return self->Fail("no sound has arrived for 30 seconds");
+            self->EndAfterSilence();
+        });
     }
 
     void Finish() {
-        RunInOrder([recogniser = m_recogniser] { return (*recogniser)->Finish(); }, [this] { End(); });
+        m_finishes = true;
+        RunInOrder([recogniser = m_recogniser] { return *recogniser ? (*recogniser)->Finish() : Heard(); },
+                   [this] { End(); });
     }
 
     /// Runs `listen` on another thread, in the order of the calls. Then sends the recognised text to the
@@ -171,12 +191,14 @@ private:
     const LocalServer& m_server;
     Recognition& m_recognition;
     Socket m_socket;
-    /// The recogniser; null before START. The thread "listening" sets the inner pointer, and only that thread
-    /// may use it.
+    /// The recogniser; null before START and after End(). The thread "listening" sets the inner pointer, and
+    /// only that thread may use it. It stays null if all recognisers are in use.
     std::shared_ptr<std::shared_ptr<speech::Recogniser>> m_recogniser;
     std::atomic<bool> m_ended = false;
-    bool m_told = false;
-    size_t m_waiting = 0;
+    bool m_told = false, m_finishes = false;
+    /// `m_waiting`: size of the sound that hasn't been recognised yet, in bytes. `m_messages`: number of
+    /// messages with sound so far.
+    size_t m_waiting = 0, m_messages = 0;
 };
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <deque>
 #include <fstream>
 #include <thread>
 
@@ -248,6 +249,24 @@ TEST_F(SpeechTest, WordsAppearWhileSomebodySpeaks) {
     EXPECT_GT(partial, 3u);
     EXPECT_THAT(sentences, testing::ElementsAre("Where is the town hall?", "725"));
     EXPECT_EQ(line.Reason(), 1000);
+}
+
+TEST_F(SpeechTest, TooManyVoicesAtOnceAreRefused) {
+    std::deque<Line> lines;
+    for (int i = 0; i < 5; ++i) {
+        Line& line = lines.emplace_back(server.Options().port, Dictate, SignatureFor("GET", Dictate));
+        line.Send(R"({"type":"START","data":{"format":"pcm","sample":16000}})");
+        // The server refuses the fifth START message. This sound then already waits behind it.
+        line.Send(std::string(5120, '\0'), true);
+    }
+    EXPECT_NE(lines.back().Next().at("err_no"), 0);
+
+    // The first client leaves its connection open, but somebody else can speak now.
+    lines.front().Send(R"({"type":"CANCEL"})");
+    Line& next = lines.emplace_back(server.Options().port, Dictate, SignatureFor("GET", Dictate));
+    next.Send(R"({"type":"START","data":{"format":"pcm","sample":16000}})");
+    next.Send(R"({"type":"FINISH"})");
+    for (ordered_json heard; !(heard = next.Next()).is_null();) EXPECT_EQ(heard.at("err_no"), 0);
 }
 
 TEST_F(SpeechTest, AFaceMovesWithTheSentenceAndEndsClosed) {
