@@ -69,7 +69,7 @@ TEST_F(PathTest, AMissingTemplateAndAForgottenRequestLeaveTheNextWindowAlone) {
     Root().CloseWindowAndDestroy("A.prefab");
     Request("B.prefab");
     WaitFor(1);
-    for (int i = 0; i < 5; ++i) app->RunFrame();
+    app->RunUntil([&] { return opened.size() == 3; });
     EXPECT_THAT(opened, testing::UnorderedElementsAre("none", "none", "B")) << "nobody waits for ever";
     EXPECT_THAT(log, ElementsAre(HasSubstr("Can't load the template mobile/Nowhere.prefab")));
 
