@@ -61,12 +61,12 @@ void PortraitLoader::Load(engine::Component& owner, uint64_t user, std::function
 }
 
 void PortraitLoader::Fetch(double pause) {
-    m_request = std::make_shared<bool>(false);
-    App::Instance()->StartTask(FetchAgain(m_request, pause));
+    m_request = std::make_shared<int>();
+    m_retry.Stop();
+    m_retry = App::Instance()->StartTask(FetchAgain(pause));
     const auto take = [this, request = std::weak_ptr(m_request)](int32_t code, const Sprite& picture) {
-        const auto hasCome = request.lock();
-        if (!hasCome || code != Utils::Success || !picture) return;
-        *hasCome = true;
+        if (request.expired() || code != Utils::Success || !picture) return;
+        m_retry.Stop();
         SetPicture(picture);
     };
     Utils::GetAvartarHeadRes(engine::ToText(m_user), [owner = m_owner, take](const std::string& icon) {
@@ -74,9 +74,9 @@ void PortraitLoader::Fetch(double pause) {
     });
 }
 
-engine::Task<> PortraitLoader::FetchAgain(std::weak_ptr<bool> request, double pause) {
+engine::Task<> PortraitLoader::FetchAgain(double pause) {
     co_await engine::Seconds(pause);
-    if (const auto hasCome = request.lock(); hasCome && !*hasCome) Fetch(2 * pause);
+    Fetch(2 * pause);
 }
 
 void PortraitLoader::SetPicture(const Sprite& picture) {
@@ -88,6 +88,7 @@ void PortraitLoader::SetPicture(const Sprite& picture) {
 
 void PortraitLoader::Release() {
     m_request = nullptr;
+    m_retry.Stop();
     if (!m_picture) return;
     const std::string name = m_picture->name;
     m_picture = nullptr;

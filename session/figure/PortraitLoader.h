@@ -34,15 +34,17 @@ private:
     /// pause: the server may be back soon, but some portraits never arrive. The first pause is longer than
     /// the minute for which UserHeadIconTools caches a refusal.
     void Fetch(double pause = 65);
-    engine::Task<> FetchAgain(std::weak_ptr<bool> request, double pause);
+    engine::Task<> FetchAgain(double pause);
     void SetPicture(const Sprite& picture);
 
     Sprite m_picture;
     engine::Ref<engine::Component> m_owner;
     uint64_t m_user = 0;
     std::function<void(const Sprite&)> m_show;
-    /// The current request; true once the portrait has arrived. Responses to earlier requests are ignored.
-    std::shared_ptr<bool> m_request;
+    /// Identifies the current request. Responses to earlier requests are ignored.
+    std::shared_ptr<int> m_request;
+    /// Runs FetchAgain() until the portrait has arrived.
+    engine::TaskHandle m_retry;
 };
 
 }  // namespace Hotfix
